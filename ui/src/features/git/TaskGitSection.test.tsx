@@ -14,6 +14,7 @@ import {
   type TaskRepositoryState,
 } from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { InSight } from '../../api/poll.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
@@ -33,6 +34,8 @@ const counts = { ahead: 0, behind: 0, changed: 0 };
 const branch: TaskBranchState = { name: 'WEB-4', local: true, remote: true, worktree: '/shop', lastCommit: null, ...counts };
 const checks = { passed: 0, failed: 0, pending: 0 };
 const pr = { number: 9, title: 'Login', url: null, state: 'OPEN', head: 'WEB-4', base: 'main', checks } as PullRequestView;
+const merged: PullRequestView = { ...pr, state: 'MERGED', headSha: 'a1b2c3d4e5f6' };
+const lastCommit = { hash: 'a1b2c3', subject: 'Work', when: 'now' };
 
 const noSearch = { missing: null, detectedFrom: null, candidates: [] };
 const stateWith = (change: Partial<TaskRepositoryState> = {}): TaskLocalAnswer => ({
@@ -90,6 +93,13 @@ test.each<[string, TaskLocalAnswer, string[], Partial<BranchGithubState>?]>([
     { gh: { installed: true, authenticated: false, unconfirmed: true, account: null } },
   ],
   ['Draft', stateWith(), ['Terminal', 'Changes', 'Commit'], { pr: { ...pr, state: 'DRAFT' } }],
+  ['Merged', stateWith({ branch: { ...branch, lastCommit } }), ['Terminal', 'Changes', 'Commit'], { pr: merged }],
+  [
+    'Merged',
+    stateWith({ branch: { ...branch, lastCommit: { ...lastCommit, hash: 'd4e5f6' } } }),
+    ['Terminal', 'Changes', 'Commit', 'Create pull request'],
+    { pr: merged },
+  ],
 ])('where it says "%s", only what can be done is offered', async (text, state, offered, change) => {
   show({ 'taskgit:local-state': () => state, 'taskgit:github-state': () => ({ ...github, ...change }) });
   await screen.findByText(text, { exact: false });
@@ -144,6 +154,17 @@ test('what was merged elsewhere shows after a Refresh, and neither a return to t
   await click('Refresh');
   await screen.findByText('Merged');
   expect(screen.queryByText('Refused.')).toBeNull();
+});
+
+test('what an agent did to the branch shows when the tab comes to the front again', async () => {
+  let changed = 0;
+  const { rerender } = show({ 'taskgit:local-state': () => stateWith({ branch: { ...branch, changed } }) });
+  await screen.findByText('WEB-4');
+  const section = <TaskGitSection task={taskOf(4)} />;
+  rerender(<InSight value={false}>{section}</InSight>);
+  changed = 2;
+  rerender(<InSight value>{section}</InSight>);
+  await screen.findByText('2 uncommitted');
 });
 
 test('the branch name that was typed is still there after Cancel', async () => {

@@ -62,6 +62,10 @@ function NewPullRequest({ git, state, branch }: PullRequestAreaProps) {
   );
 }
 
+/** Work has gone on in the branch after its pull request was merged or closed. */
+const isOutgrown = (pr: PullRequestView, { lastCommit }: TaskBranchState): boolean =>
+  (pr.state === 'MERGED' || pr.state === 'CLOSED') && lastCommit !== null && !pr.headSha?.startsWith(lastCommit.hash);
+
 function PullRequestOrHint(props: PullRequestAreaProps) {
   const { git, state, branch } = props;
   const { github } = git;
@@ -83,8 +87,13 @@ function PullRequestOrHint(props: PullRequestAreaProps) {
         </ShellButton>
       </>
     );
-  if (github.pr) return <PullRequestCard key={github.pr.number} git={git} pr={github.pr} branch={branch} />;
-  return <NewPullRequest {...props} />;
+  const { pr } = github;
+  return (
+    <>
+      {pr && <PullRequestCard key={pr.number} git={git} pr={pr} branch={branch} />}
+      {(!pr || isOutgrown(pr, branch)) && <NewPullRequest {...props} />}
+    </>
+  );
 }
 
 /** The branch's pull request, the way to one, or why there is none. */

@@ -1,7 +1,8 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useContext, useEffect, useState } from 'react';
 import { NEW_COMMITS, type BranchGithubState, type TaskLocalAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
 import { onPageEvent } from '../../../api/page-events.js';
+import { InSight } from '../../../api/poll.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { toTaskIdentity } from '../../../shared/tasks/task-identity.js';
@@ -21,7 +22,7 @@ const mountedSections = new Set<{ taskUniqId: string; follow: (reading: Promise<
 
 export type TaskGit = ReturnType<typeof useTaskGit>;
 
-/** The git state of one task, and the one action that may run on it at a time. It is read at the start, after a change and on demand. */
+/** The git state of one task, and the one action that may run on it at a time. It is read whenever its tab comes to the front, after a change and on demand. */
 export function useTaskGit(task: TaskDetail) {
   const projectKey = task.project.uniq_id;
   const identity = useTaskIdentity(task);
@@ -65,7 +66,10 @@ export function useTaskGit(task: TaskDetail) {
     const reading = window.qv.taskGit.localState(projectKey, identity);
     await Promise.all(sections.map(section => section.follow(reading)));
   }, [projectKey, identity]);
-  useEffect(() => void read(), [read]);
+  const isTabInFront = useContext(InSight);
+  useEffect(() => {
+    if (isTabInFront) void read(); // an agent may have worked on the branch meanwhile
+  }, [isTabInFront, read]);
   useEffect(() => onPageEvent('qv:worktree-changed', uniqId => uniqId === task.uniq_id && void read()), [read, task.uniq_id]);
 
   function readAgain(): Promise<void> {
