@@ -16,10 +16,10 @@ const current: CurrentBranchState = {
 };
 const defaultBranch = { name: 'main', exists: true, ahead: 0, behind: 0 };
 
-function stepsFor(advice: [code: SuggestionCode, branch: string, upstream?: string][], main = 'main') {
+function stepsFor(advice: [code: SuggestionCode, branch: string, upstream?: string][], main = 'main', ahead = 0) {
   const rest = { ...level, ahead: 2, gone: false, committedAt: null, sha: '', subject: '', worktree: null, pr: null };
   return groupNextSteps({
-    current,
+    current: { ...current, ahead },
     defaultBranch: { ...defaultBranch, name: main },
     suggestions: advice.map(([code, branch]) => ({ code, branch, text: '' })),
     branches: advice.map(([, name, upstream]): BranchRow => ({ name, upstream: upstream ?? `origin/${name}`, ...rest })),
@@ -42,6 +42,11 @@ test('steps are grouped by kind, the most urgent first, each with its command', 
     ['Push 3 branches', ['git push', 'git push origin team/fix', null], null],
     ['Clean up 2 branches', ['git branch -d old', 'git branch -d older'], 'git branch -d old older'],
   ]);
+});
+
+test('what was committed on both sides is merged by a pull, after which the push succeeds', () => {
+  const commandAt = (ahead: number) => stepsFor([['pull', 'cart']], 'main', ahead)[0]!.items[0]!.command;
+  expect([commandAt(0), commandAt(1)]).toEqual(['git pull --ff-only', 'git pull --no-rebase']);
 });
 
 test.each(['a;b', '$(id)', 'x|y', '+main', '-f'])('no command is offered that holds the name %s', name => {

@@ -55,7 +55,7 @@ function stepCommand({ code, branch }: SyncSuggestion, row: BranchRow | null, { 
   const commands: Record<SuggestionCode, string | null> = {
     conflicts: 'git status',
     uncommitted: 'git status',
-    pull: 'git pull --ff-only',
+    pull: current.ahead ? 'git pull --no-rebase' : 'git pull --ff-only', // without new commits here, nothing is to be merged
     'merge-main': ifHarmless(`git merge origin/${main}`, main),
     'update-main': ifHarmless(`git fetch origin ${main}:${main}`, main),
     'push-open-pr': ifHarmless(`git push -u origin ${name}`, name),
