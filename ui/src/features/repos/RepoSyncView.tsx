@@ -94,7 +94,11 @@ export function RepoSyncView() {
         )}
       </ViewHeader>
       {error && <InlineError strip message={error} />}
-      {overview ? <Overview key={overview.repo.root} overview={overview} now={now} /> : !error && <BlocksPlaceholder />}
+      {overview ? (
+        <Overview key={overview.repo.root} overview={overview} now={now} />
+      ) : (
+        !error && <BlocksPlaceholder heights={repos ? [120, 240] : [32]} />
+      )}
     </View>
   );
 }

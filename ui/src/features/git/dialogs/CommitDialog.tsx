@@ -169,7 +169,7 @@ export function CommitDialog({ task, identity, commit, onDone, onClose }: Commit
                 <div className="flex h-8 flex-none items-center gap-2 border-b bg-well pr-1 pl-2.5">
                   <Checkbox
                     aria-label="Choose all files"
-                    checked={allChosen || (chosen.size > 0 && 'indeterminate')}
+                    checked={allChosen}
                     onCheckedChange={checked => chooseAll(checked === true)}
                   />
                   <span className="flex-1 text-muted-foreground tabular-nums">
