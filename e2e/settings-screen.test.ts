@@ -1,8 +1,9 @@
 // The settings in the running app: each control changes what the app does, also after a restart.
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { DEFAULT_SHELL_ID } from '../src/contract/terminal.js';
+import { run } from '../src/system/run.js';
 import { logIn } from './log-in.js';
 import { app, button, desktop, openTabs, page, press, reloadPage, restartApp, startAnew, v4 } from './signed-in.js';
 
@@ -207,9 +208,16 @@ test('what was set holds after a restart', async () => {
 
   const folder = join(app.folder, 'code');
   await mkdir(join(folder, 'sessions'), { recursive: true });
-  await app.answer('zenity', folder);
   await show('Code folders');
-  await page.getByRole('group', { name: 'Alpha' }).getByRole('button', { name: 'Choose' }).click();
+  const chooseFolder = () => page.getByRole('group', { name: 'Alpha' }).getByRole('button', { name: 'Choose' }).click();
+  const answer = join(app.folder, 'zenity.answer');
+  await rm(answer, { force: true });
+  await run('mkfifo', [answer]); // the first dialog stays open, as one does that is hidden behind the window
+  await chooseFolder();
+  await expect.poll(() => app.asked('zenity')).toContain('Choose the code folder for this project');
+  await rm(answer);
+  await app.answer('zenity', folder);
+  await chooseFolder();
   await page.getByText(folder).waitFor();
   await show('Agent accounts');
   await field('Codex account label').fill('Work');

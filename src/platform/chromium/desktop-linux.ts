@@ -39,10 +39,13 @@ async function activeWindow(): Promise<Record<string, string>> {
 }
 
 /** Null when it is not installed or cannot show the dialog: 0 and 1 are the only answers of a user. */
-async function zenity(args: string[], overActiveWindow: boolean) {
-  const { code, out, stopped } = await run('zenity', args, { env: overActiveWindow ? await activeWindow() : {} });
+async function zenity(args: string[], overActiveWindow: boolean, { signal } = new AbortController()) {
+  const { code, out, stopped } = await run('zenity', args, { signal, env: overActiveWindow ? await activeWindow() : {} });
   return stopped || (code ?? 0) > 1 ? null : { pressedOk: code === 0, out: out.replace(/\n$/, '') };
 }
+
+/** A click on the app hides the dialog behind it. Whoever then asks for a folder again gets a new one in its place. */
+let folderDialog = new AbortController();
 
 /** The folder has its name in the user's language. Without a folder, zenity would start wherever the app was started. */
 async function downloadsFolder(): Promise<string> {
@@ -96,11 +99,18 @@ export const linux: Desktop = {
 
   async choosePaths({ what, title, start, name }, overActiveWindow) {
     const kind = { folder: ['--directory'], save: ['--save', '--confirm-overwrite'] };
+    const dialog = new AbortController();
+    if (what === 'folder') {
+      folderDialog.abort();
+      folderDialog = dialog;
+    }
     const folder = start ?? (what === 'save' ? await downloadsFolder() : '');
     const answer = await zenity(
       ['--file-selection', ...kind[what], `--title=${title}`, ...(folder ? [`--filename=${folder}/${name ?? ''}`] : [])],
       overActiveWindow,
+      dialog,
     );
+    if (dialog.signal.aborted) return [];
     return answer && (answer.pressedOk ? answer.out.split('\n') : []);
   },
 

@@ -1,7 +1,7 @@
 import { useAnswer } from '../../api/answer.js';
 import { Button } from '../../kit/button.js';
 import { SettingsRow, SettingsSection } from '../../kit/settings-rows.js';
-import { useSaving } from '../../shared/fields/use-saving.js';
+import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { useMissingProjects } from '../../stores/use-missing-projects.js';
 import { useWorkbench } from '../../stores/workbench.js';
 
@@ -9,9 +9,8 @@ export function CodeFoldersSection() {
   const projects = useWorkbench(state => state.projects);
   const missing = useMissingProjects();
   const folders = useAnswer(async () => new Map(Object.entries(await window.qv.projectFolders())), []);
-  const [, save] = useSaving();
-  const choose = (key: string) => save(() => window.qv.chooseProjectFolder(key).then(folders.reload));
-  const remove = (key: string) => save(() => window.qv.removeProjectFolder(key).then(folders.reload));
+  const choose = (key: string) => saveWithToast(() => window.qv.chooseProjectFolder(key).then(folders.reload));
+  const remove = (key: string) => saveWithToast(() => window.qv.removeProjectFolder(key).then(folders.reload));
   return (
     <SettingsSection
       title="Code folders"
