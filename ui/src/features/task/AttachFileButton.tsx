@@ -40,7 +40,7 @@ export function AttachFileButton({ taskId, source, onUploaded }: AttachFileButto
           if (file) void attach(file);
         }}
       />
-      <Button size="sm" kind="quiet" icon={<Paperclip />} busy={attaching} onClick={() => picker.current?.click()}>
+      <Button size="sm" icon={<Paperclip />} busy={attaching} onClick={() => picker.current?.click()}>
         {attaching ? 'Attaching...' : 'Attach file'}
       </Button>
     </>

@@ -21,12 +21,10 @@ function Files({ task, onTaskPatched }: { task: TaskDetail; onTaskPatched: Patch
   const { id, files, source } = task;
   const total = fileCount(task);
   return (
-    <SectionCard
-      title="Files"
-      icon={<Paperclip />}
-      count={total}
-      actions={<AttachFileButton taskId={id} source={source} onUploaded={files => onTaskPatched({ files })} />}
-    >
+    <SectionCard title="Files" icon={<Paperclip />} count={total}>
+      <div className="mb-2">
+        <AttachFileButton taskId={id} source={source} onUploaded={files => onTaskPatched({ files })} />
+      </div>
       {files.length === 0 && <p className="text-muted-foreground">No files attached.</p>}
       <ul className="-mx-1">
         {files.map(file => (

@@ -12,7 +12,6 @@ import { IconButton } from '../../kit/icon-button.js';
 import { Select } from '../../kit/select.js';
 import { Spinner } from '../../kit/spinner.js';
 import { toast } from '../../kit/toaster.js';
-import { useNarrowerThan } from '../../kit/view.js';
 import { memberName } from '../../shared/tasks/MemberAvatar.js';
 import { statusOptions } from '../../shared/tasks/task-options.js';
 import { bulkAssign, bulkDelete, bulkMoveToSprint, bulkSetStatus, type BulkResult } from './bulk-actions.js';
@@ -44,7 +43,6 @@ function liftAbove(bar: HTMLElement, rows: HTMLElement): void {
 /** It takes its room below the list, so that the rows stay under the pointer and the first one in sight. */
 export function BulkActionBar({ source, tasks, statuses, members, sprints, actions, list }: BulkActionBarProps) {
   const [running, setRunning] = useState(false);
-  const narrow = useNarrowerThan(600);
   const [asking, setAsking] = useState(false);
   const bar = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -145,13 +143,9 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, actio
           ...sprints.filter(sprint => !sprint.completed_date).map(({ id, title }) => ({ value: String(id), label: title })),
         ]}
       />
-      {narrow ? (
-        <IconButton label="Delete" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)} />
-      ) : (
-        <Button kind="danger" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)}>
-          Delete
-        </Button>
-      )}
+      <Button kind="danger" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)}>
+        Delete
+      </Button>
       {running && <Spinner label="Updating the selected tasks" className="text-muted-foreground" />}
       <IconButton
         label="Clear selection"

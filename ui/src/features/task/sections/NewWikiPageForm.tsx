@@ -10,7 +10,6 @@ import {
   type SpaceChoices,
 } from '../../../api/wiki-tasks.js';
 import { Button } from '../../../kit/button.js';
-import { closeOnEscape } from '../../../kit/close-on-escape.js';
 import { Select } from '../../../kit/select.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { TextField } from '../../../kit/text-field.js';
@@ -92,7 +91,7 @@ export function NewWikiPageForm({ task, draft, onDraft, onClose, onCreated }: Ne
     );
   const { own, others, offersNew } = spaces;
   return (
-    <form onSubmit={event => void create(event)} onKeyDown={closeOnEscape(onClose)} className="mt-3 flex flex-col gap-2">
+    <form onSubmit={event => void create(event)} className="mt-3 flex flex-col gap-2">
       <Select
         aria-label="Wiki space"
         prefix="Space"
