@@ -52,8 +52,8 @@ test('a shell has its size, job control, a pager, the clipboard and a search', a
   await shows(PROMPT);
 
   await page.evaluate(() => navigator.clipboard.writeText(`${'é'.repeat(49)}x\n`.repeat(10_000)));
-  await enter('clear; stty -echo; echo reading; head -c 1000000 | wc -lc; stty echo');
-  await shows(/^reading/);
+  await enter('clear; stty -echo; echo pasting; head -c 1000000 | wc -lc; stty echo');
+  await shows(/^pasting/);
   await press('ctrl+shift+v');
   await shows(/10000 1000000\nready>$/);
 
