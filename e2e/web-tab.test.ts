@@ -45,8 +45,6 @@ test('it stays until its user lets it go, whichever way leads out of it', async 
     await leave();
     asked++;
     await until(`the question: ${name}`, async () => (await questions()) === asked);
-    // A way out that begins before the answer is there would share it.
-    await until(`the answer: ${name}`, async () => !(await app.processes()).some(command => command.includes('zenity')));
     expect(await editor.locator('textarea').inputValue(), name).toBe('half a page');
     // Whoever asks before the answer has arrived shares the question.
     await until('its end', async () => !(await app.processes()).some(command => command.includes('zenity')));
