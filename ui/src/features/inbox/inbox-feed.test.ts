@@ -281,7 +281,12 @@ test('only a wiki notice that comes later is announced; a handoff is not told tw
   expect(world.shown).toEqual([]);
 
   world.qd.broken = 'notifications';
-  world.v4.notices = [notice(3, { document_id: 9 }), notice(2, { document_id: null }), notice(1)];
+  world.v4.notices = [
+    notice(4, { document_id: 9, type: 'action_item' }),
+    notice(3, { document_id: 9 }),
+    notice(2, { document_id: null }),
+    notice(1),
+  ];
   expect([await newsIn(2), failing()]).toEqual([['Notice 1 on "Rules"'], true]);
   expect(world.shown).toEqual([{ title: 'Notice 1 on "Rules"', body: 'Bo', target: { view: 'inbox', itemId: 'wikinote-v4-1' } }]);
 });

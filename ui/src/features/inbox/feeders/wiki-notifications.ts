@@ -9,6 +9,7 @@ import { useInbox } from '../../../stores/inbox.js';
 import { rowTime, upsert } from './rows.js';
 
 const WIKI_ATTENTION_TYPES = ['mention', 'review', 'review_request', 'changes_requested', 'action_item'];
+const HANDOFF_TYPES = ['mention', 'action_item'];
 
 /** What lies above it is new. A server has no entry until it has answered once, so a start announces nothing. */
 const highestNoticeIds = new Map<Source, number>();
@@ -30,11 +31,11 @@ export async function feedWikiNotifications(source: Source, signal: AbortSignal)
   signal.throwIfAborted();
   if (!notices) return;
   const rows = useInbox.getState().items.filter(({ handoff }) => handoff?.source === source);
-  /** A handoff mentions its receiver, and has a row of its own, also when they have handed the work on. */
+  /** A handoff gives its receiver an action item and mentions them. It has a row of its own, also when they have handed the work on. */
   function isHandoff({ type, actor, document_id, created }: WikiNotice): boolean {
     const isItsPage = ({ from, pageId }: HandoffRecord) => from === actor && pageId === document_id;
     const isTold = rows.some(({ handoff, at }) => isItsPage(handoff!) && (parseServerTime(created) ?? 0) <= at);
-    return type === 'mention' && (isTold || handoffs.some(isItsPage));
+    return HANDOFF_TYPES.includes(type) && (isTold || handoffs.some(isItsPage));
   }
 
   const highest = highestNoticeIds.get(source);
