@@ -28,6 +28,14 @@ test('a branch that changes the settings of agent tools is read before an agent 
   await expect(problem()).rejects.toThrow('no merge base');
 });
 
+test('an agent starts by itself only where no change waits to be committed', async () => {
+  const { folder } = localRepository({ 'a.txt': 'a' });
+  writeFiles(folder, { 'a.txt': 'half a sen' });
+  const machine = { env: {}, home: newFolder() };
+  expect(await whyAskFirst(folder, 'claude', machine)).toBe(`${folder} has changes that are not committed.`);
+  expect(await whyAskFirst(folder, undefined, machine)).toBeNull();
+});
+
 test.each([
   ['nothing', 'shop', 'shop'],
   ['shop', 'shop/docs', null],

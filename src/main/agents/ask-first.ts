@@ -1,5 +1,6 @@
 // What speaks against an agent that starts before its user has looked at the branch, or by itself, with nobody there to answer.
 import { agentName } from '../../contract/agent-tools.js';
+import { changesProblem } from '../git/commit-problem.js';
 import { repository } from '../git/repository.js';
 import { unreadSettings } from '../git/unread-settings.js';
 import { taskAgentRules, type TaskRules } from './brief.js';
@@ -20,5 +21,7 @@ export async function whyAskFirst(folder: string, unaskedTool: string | undefine
   const settings = repo && (await unreadSettings(repo));
   if (settings) return settings;
   if (!unaskedTool) return null;
+  const changes = repo && (await changesProblem(folder)); // somebody may be at work there
+  if (changes) return changes;
   return rulesProblem(await taskAgentRules(folder)) ?? trustProblem(unaskedTool, folder, machine);
 }
