@@ -28,14 +28,14 @@ async function handoffAgentProfile(
   purpose: AgentPurpose,
   isAsked: boolean,
 ): Promise<AgentProfile> {
-  const byId = (wanted: number | null | undefined) => usable.find(({ id }) => id === wanted);
-  const preferred = byId(useHandoffSettings.getState().profileId);
+  const preferred = usable.find(({ id }) => id === useHandoffSettings.getState().profileId);
   if (preferred) return preferred;
 
   const isQa = purpose === 'qa';
+  const fitting = usable.filter(({ kind }) => (kind === QA_KIND) === isQa);
   const askForOwn = isQa ? fetchTaskQaAgents([task.id]).then(agents => agents[task.id]) : fetchTaskAgent(task.uniq_id);
   const assigned = await askForOwn.catch(() => null);
-  const profile = byId(assigned?.id) ?? usable.find(({ kind }) => (kind === QA_KIND) === isQa);
+  const profile = fitting.find(({ id }) => id === assigned?.id) ?? fitting[0];
   if (profile) return profile;
   if (isAsked) throw new Error('No active agent profile with a CLI. Add one in Settings > Agents.');
   throw new Error('No agent may pick this up by itself. Choose one in Settings > Agents.');
@@ -46,12 +46,18 @@ function deployRequest({ number, base, url }: MergedPullRequest): string {
   return `${merged}\n${useHandoffSettings.getState().deployInstructions}`;
 }
 
+/** Whether this computer starts a QA agent on each new commit of the task's pull request anyway. */
+async function isInAutomaticQa(taskId: number): Promise<boolean> {
+  const { enabled } = await window.qv.qa.status();
+  return enabled && (await fetchTaskQaAgents([taskId]))[taskId]?.assigned === true;
+}
+
 /** The work no longer waits for an agent, which is no failure. */
 class NoLongerWaits extends Error {}
 
 async function openOrThrow(told: HandoffRecord) {
   const open = await openHandoff(told);
-  if (!open) throw new NoLongerWaits(`The handoff of ${told.taskKey} is done, or somebody else has it now.`);
+  if (!open) throw new NoLongerWaits(`This handoff is no longer open: ${told.taskKey} is done, or was handed on since.`);
   return open;
 }
 
@@ -61,10 +67,13 @@ async function openOrThrow(told: HandoffRecord) {
  */
 const onlyFirstStart = (told: HandoffRecord, handedOnAt: number) => async (task: TaskDetail, own?: Spinoff) => {
   await openOrThrow(told);
-  const { spinoffs } = await fetchTaskThread(task.uniq_id);
+  const { sessions, spinoffs } = await fetchTaskThread(task.uniq_id);
   const before = spinoffs.filter(({ id }) => !own || id < own.id);
   if (before.some(({ created }) => (parseServerTime(created) ?? 0) > handedOnAt))
     throw new NoLongerWaits(`Another agent has already started on ${told.taskKey}.`);
+  // The sender's agent does not count: it may still be saying that it has handed the work on.
+  if (sessions.some(({ status, user_name }) => status === 'working' && user_name !== told.from))
+    throw new AskFirst(`Another agent is at work on ${told.taskKey}.`);
 };
 
 interface PickUp {
@@ -85,6 +94,8 @@ async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, is
   if (!taskId) throw new Error('This handoff page is not linked to a task.');
 
   const purpose = merged ? 'custom' : (HANDOFF_PURPOSES[record.state ?? 'done'] ?? 'work');
+  if (!asked && purpose === 'qa' && (await isInAutomaticQa(taskId)))
+    throw new AskFirst('Automatic QA tests each new commit of its pull request on this computer.');
   // A label that is none of the app's own was written by whoever made the item.
   const stateLabel = record.state ? record.stateLabel : promptData(record.stateLabel);
   const lines = [

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { handoffItemText, type HandoffState } from '#contract/handoff-text.js';
+import type { QaStatus } from '#contract/qa.js';
 import type { WorkbenchInfo } from '#contract/shell.js';
 import type { TaskGitAnswer } from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
@@ -26,8 +27,13 @@ let notified: string[];
 let spinoffs: object[];
 /** Agents that were started on other computers. */
 let elsewhere: { id: number; created: string }[];
+/** The sessions of the task, as the server has them. */
+let sessions: { status: string; user_name: string }[];
 /** The tasks' own QA agents; null while the server does not tell. */
-let qaAgents: [] | null;
+let qaAgents: [] | Record<number, { id: number }> | null;
+/** The agent that the task is assigned to. */
+let assigned: { id: number } | null;
+let isQaAutomatic: boolean;
 /** Happens when the server records a start. */
 let atRecord: () => void;
 let stop: () => void;
@@ -54,7 +60,7 @@ function answer({ path, body }: ApiRequest): object {
     atRecord();
     return { data: { id: spinoffs.push(body as object) * 10 } };
   }
-  if (path.endsWith('/thread')) return { data: { sessions: [], spinoffs: elsewhere } };
+  if (path.endsWith('/thread')) return { data: { sessions, spinoffs: elsewhere } };
   const profiles = ['agent', 'qa_agent'].map((kind, at) => ({
     id: at + 1,
     name: kind,
@@ -64,13 +70,14 @@ function answer({ path, body }: ApiRequest): object {
     is_builtin: true,
   }));
   if (path.endsWith('task-qa-agents')) return { data: qaAgents };
+  if (path.endsWith('/agent')) return { data: assigned };
   return { data: path.endsWith('agent-profiles') ? { profiles } : null };
 }
 
 beforeEach(() => {
   vi.useFakeTimers();
   [items, notified, spinoffs, elsewhere, offline, prState] = [[], [], [], [], false, 'OPEN'];
-  [qaAgents, unread] = [[], null];
+  [qaAgents, assigned, isQaAutomatic, sessions, unread] = [[], null, false, [], null];
   for (const { id } of toast.getToasts()) toast.dismiss(id);
   atRecord = () => {};
   [email, v4Error] = ['ann@quorvel.test', 'v4 production is not connected.'];
@@ -88,6 +95,7 @@ beforeEach(() => {
     'folder:get': () => '/shop',
     'tools:start-problem': () => null,
     'tools:why-ask-first': () => unread,
+    'qa:status': () => ({ enabled: isQaAutomatic }) as QaStatus,
     'taskgit:ensure-worktree': () => ({ path: '/worktree', branch: 'fix' }),
     'taskgit:state': () => ({ repo: {}, pr: { number: 9, state: prState, base: 'main', url: null } }) as TaskGitAnswer,
   });
@@ -268,6 +276,28 @@ test('a handoff whose agent could not start by itself stays unread, and the reas
   await pass(60_000);
   expect(toast.getHistory().at(-1)).toMatchObject({ title: 'The disk is full.', duration: Infinity });
   expect(useInbox.getState().items).toMatchObject([{ read: false }]);
+});
+
+test.each<[string, HandoffState, () => void, number]>([
+  ['automatic QA tests the task anyway', 'ready_for_qa', () => ([qaAgents, isQaAutomatic] = [{ 4: { id: 2 } }, true]), 0],
+  ['automatic QA is for other tasks', 'ready_for_qa', () => (isQaAutomatic = true), 1],
+  ['another agent is at work on it', 'needs_review', () => sessions.push({ status: 'working', user_name: 'Ann' }), 0],
+  ["the sender's agent is still at work", 'needs_review', () => sessions.push({ status: 'working', user_name: 'Bo' }), 1],
+])('where %s, a handoff in %s starts its agent only if that disturbs nobody', async (_, state, prepare, started) => {
+  await pass(0);
+  prepare();
+  handOver(state);
+  await pass(60_000);
+  expect([spinoffs.length, offers().map(({ label }) => label)]).toEqual(started ? [1, []] : [0, ['Start agent']]);
+  expect(useInbox.getState().items[0]!.read).toBe(started === 1);
+});
+
+test('a task of the QA agent that comes back for changes goes to an agent that develops', async () => {
+  assigned = { id: 2 };
+  await pass(0);
+  handOver('changes_requested');
+  await pass(60_000);
+  expect(spinoffs).toMatchObject([{ purpose: 'work', agent_profile_id: 1 }]);
 });
 
 test("while the server does not tell which agent is the task's own, the first that fits takes its place", async () => {
