@@ -25,7 +25,7 @@ test('a branch that changes the settings of agent tools is read before an agent 
 
   repo.git('switch', '--quiet', '--orphan', 'unrelated');
   repo.commit('Start anew', { '.claude/settings.json': '{"hooks":{}}' });
-  await expect(problem()).rejects.toThrow('no merge base');
+  expect(await problem()).toContain('changes .claude/old.md. ');
 });
 
 test('an agent starts by itself only where no change waits to be committed', async () => {
