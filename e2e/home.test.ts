@@ -183,9 +183,11 @@ test('a long chat opens at its end and follows a reply, until the reader scrolls
   await expect.poll(() => toBottom()).toBeLessThan(2);
 
   model.on('Go on', { say: 'Line.\n\n'.repeat(30) }, { ask: 'More?', options: ['Yes', 'No'] }, { say: 'More.\n\n'.repeat(60) });
+  model.on('Then by itself', { say: 'By itself.' });
   await say('/ask');
   await say('Go on');
   await button('Skip').waitFor({ timeout: 60_000 });
+  await say('Then by itself');
   await expect.poll(toBottom).toBeLessThan(2);
   await list.evaluate(
     element =>
@@ -195,7 +197,7 @@ test('a long chat opens at its end and follows a reply, until the reader scrolls
       }),
   );
   await button('Skip').dispatchEvent('click');
-  await button(/^Worked for/).waitFor({ timeout: 60_000 });
+  await replies().getByText('By itself.').waitFor({ timeout: 60_000 });
   expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBe(0);
 
   model.on('And then', { say: 'The end.' });

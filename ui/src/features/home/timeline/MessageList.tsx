@@ -29,14 +29,13 @@ interface MessageListProps {
 }
 
 export function MessageList({ chat, onFork, compact = false }: MessageListProps) {
-  const { messages } = chat;
+  const { messages, running } = chat;
   const backlog = useBacklog(messages.length);
   const inSight = useInSight();
   const source = useWorkbench(wikiSourceOf(chat));
   const viewport = useRef<HTMLDivElement>(null);
   const follow = useRef(true);
   const last = useRef({ top: 0, width: 0 });
-  const asked = messages.findLast(({ role }) => role === 'user')?.id;
 
   function onScroll({ currentTarget: { scrollHeight, scrollTop, clientHeight, clientWidth } }: UIEvent<HTMLElement>) {
     // The event of our own scrolling comes a frame late, when the text may have grown again: only moving up lets go. With another
@@ -47,10 +46,11 @@ export function MessageList({ chat, onFork, compact = false }: MessageListProps)
     last.current = { top: scrollTop, width: clientWidth };
   }
 
-  // Whoever sends a message wants to see it, and its answer.
+  // Whoever sends a message wants to see it, and its answer. A follow-up goes out by itself, without a pause between the turns, and
+  // its user may be reading further up.
   useLayoutEffect(() => {
-    follow.current = true;
-  }, [asked]);
+    if (running) follow.current = true;
+  }, [running]);
 
   useLayoutEffect(() => {
     const list = viewport.current;
