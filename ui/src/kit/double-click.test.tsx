@@ -2,6 +2,7 @@
 import { useState } from 'react';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
+import { Menu } from './menu.js';
 import { KitProvider } from './provider.js';
 import { SettingsRow, SettingsSection } from './settings-rows.js';
 
@@ -49,6 +50,29 @@ test('a double click in a menu that closes does not open the row below, but the 
   fireEvent.click(screen.getByText('Opened 0'), { detail: 2 });
   for (const detail of [1, 2]) fireEvent.click(screen.getByText(/Opened/), { detail });
   screen.getByText('Opened 2');
+});
+
+test('a double click that closes a panel opens no menu below, whose button answers a press elsewhere', () => {
+  const Panel = () => {
+    const [isOpen, setOpen] = useState(true);
+    return (
+      <KitProvider>
+        {isOpen && <button onClick={() => setOpen(false)}>Close</button>}
+        <Menu.Root>
+          <Menu.Trigger>More</Menu.Trigger>
+          <Menu.Content>
+            <Menu.Item onSelect={() => {}}>Hand over</Menu.Item>
+          </Menu.Content>
+        </Menu.Root>
+      </KitProvider>
+    );
+  };
+  render(<Panel />);
+  fireEvent.click(screen.getByText('Close'), { detail: 1 });
+  fireEvent.pointerDown(screen.getByText('More'), { button: 0 });
+  expect(screen.queryByText('Hand over')).toBeNull();
+  fireEvent.pointerDown(screen.getByText('More'), { button: 0, clientX: 50 });
+  screen.getByText('Hand over');
 });
 
 test('a double click ticks one item off, whether the next one takes its place or it can be taken back there', () => {

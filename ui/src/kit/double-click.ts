@@ -1,24 +1,37 @@
 const CONTROL = 'button, a, [role^=menuitem], [role=option], [role=checkbox]';
 /** Where it is usual to click several away in a row, or where a double click opens the row that was clicked first. */
 const EXEMPT = '[role=tablist], tr[aria-selected]';
+const DOUBLE_CLICK_MS = 500;
+const DOUBLE_CLICK_PX = 5;
 
 /**
  * When the first half of a double click moves its button or gives it another task, the second would hit whatever has come in its
  * place: the next row of a list, the stop of what was just started, or something below a menu that has closed. So it is dropped.
  */
 export function keepDoubleClickInPlace(): () => void {
-  let clicked: { control: Element; name: string | null } | null = null;
+  let clicked: { control: Element; name: string | null; by: MouseEvent } | null = null;
+  // A menu opens when its button is pressed, and only the click that follows says whether it belongs to a double click.
+  const onPress = (event: PointerEvent) => {
+    const button = (event.target as Element).closest('[aria-haspopup=menu]');
+    if (!clicked || !button || button === clicked.control) return;
+    const { by } = clicked;
+    const isNear = Math.hypot(event.clientX - by.clientX, event.clientY - by.clientY) < DOUBLE_CLICK_PX;
+    if (isNear && event.timeStamp - by.timeStamp < DOUBLE_CLICK_MS) event.stopPropagation();
+  };
   const onClick = (event: MouseEvent) => {
     if (event.detail === 0) return; // a key, or the click that a label passes on to its checkbox
     const control = (event.target as Element).closest(CONTROL);
     const name = control?.getAttribute('aria-label') ?? null;
     if (event.detail < 2 || !clicked || (control === clicked.control && name === clicked.name)) {
-      clicked = control && !control.closest(EXEMPT) ? { control, name } : null;
+      clicked = control && !control.closest(EXEMPT) ? { control, name, by: event } : null;
       return;
     }
     event.preventDefault();
     event.stopPropagation();
   };
-  window.addEventListener('click', onClick, { capture: true });
-  return () => window.removeEventListener('click', onClick, { capture: true });
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  window.addEventListener('pointerdown', onPress, options);
+  window.addEventListener('click', onClick, options);
+  return () => listening.abort();
 }
