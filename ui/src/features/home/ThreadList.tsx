@@ -8,6 +8,7 @@ import { List, ListHeading } from '../../kit/list.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { SearchField } from '../../kit/search-field.js';
 import { Spinner } from '../../kit/spinner.js';
+import { useSteady } from '../../kit/use-steady.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { compactAge } from '../../shared/format/format-time.js';
 import { useHomeChat } from '../../stores/chat/home-chat.js';
@@ -28,7 +29,7 @@ function threadsByProject(chats: readonly HomeChat[], search: string) {
   const isFound = searchFor(search);
   const found = chats.filter(({ side, title, projectName }) => !side && isFound(title, projectName));
   const groups = new Map<string, HomeChat[]>();
-  for (const chat of found.sort(newestFirst)) {
+  for (const chat of found) {
     const name = chat.projectName ?? NO_PROJECT_LABEL;
     groups.set(name, [...(groups.get(name) ?? []), chat]);
   }
@@ -98,7 +99,10 @@ export function ThreadList({ onLeave }: { onLeave: () => void }) {
   const [typed, setTyped] = useState('');
   const [now, setNow] = useState(Date.now);
   usePoll(() => setNow(Date.now()), { every: chats.length > 0 ? AGE_REFRESH_MS : null });
-  const groups = threadsByProject(chats, typed);
+  // When a reply ends, its thread moves, and another one would come to lie under the click. A new thread comes first at once.
+  const order = useSteady(chats.toSorted(newestFirst).map(({ id }) => id));
+  const placed = chats.toSorted((a, b) => order.value.indexOf(a.id) - order.value.indexOf(b.id));
+  const groups = threadsByProject(placed, typed);
 
   function startNew() {
     newChat();
@@ -106,7 +110,7 @@ export function ThreadList({ onLeave }: { onLeave: () => void }) {
   }
 
   return (
-    <aside aria-label="Threads" className="flex h-full flex-col">
+    <aside aria-label="Threads" onPointerMove={order.onPointerMove} className="flex h-full flex-col">
       <div className="flex h-[45px] flex-none items-center gap-1 px-2">
         <SearchField label="Search" value={typed} onChange={setTyped} />
         <IconButton label="New thread" icon={<Plus />} onClick={startNew} />

@@ -4,13 +4,13 @@ import { DndContext, DragOverlay, type Active, type DragEndEvent } from '@dnd-ki
 import { grouped } from '#contract/grouped.js';
 import { movingTexts, underCard, useCardSensors } from '../../../kit/card-moving.js';
 import { Lanes } from '../../../kit/lane.js';
+import { useSteady } from '../../../kit/use-steady.js';
 import { AgeClock } from './Age.js';
 import { workspaceTitle } from './group-workspaces.js';
 import { PinnedStrip } from './PinnedStrip.js';
 import { teamSessionLane, type TeamSession } from './team-sessions.js';
 import { useArrangement } from './use-arrangement.js';
 import { useCardFocus } from './use-card-focus.js';
-import { useSteady } from './use-steady.js';
 import {
   WORKSPACE_LANES,
   WORKSPACE_LANE_LABELS,
