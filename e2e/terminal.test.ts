@@ -139,7 +139,7 @@ test('a terminal beside another tab has the keyboard only while the user is ther
   const message = page.getByRole('textbox', { name: 'Message', exact: true });
   await panes().click();
   await button('Hide sidebar').click();
-  await enter('echo sent');
+  await enter('nice echo sent'); // N is a shortcut of the to-dos
   await shows(/^sent/m);
   await page.getByRole('toolbar', { name: 'Terminal' }).getByRole('button', { name: 'Send' }).click();
   await expect.poll(() => hasFocus(message)).toBe(true);

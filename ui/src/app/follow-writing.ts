@@ -50,6 +50,6 @@ export function followWriting(signal: AbortSignal): void {
 
   window.addEventListener('pointerdown', () => (hasClicked = true), { signal, capture: true });
   window.addEventListener('focusin', onFocusIn, { signal });
-  window.addEventListener('keydown', onKeyDown, { signal });
+  document.addEventListener('keydown', onKeyDown, { signal }); // before the shortcuts, also those of a screen
   window.addEventListener('beforeinput', keepOtherText, { signal, capture: true });
 }
