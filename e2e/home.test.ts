@@ -129,7 +129,7 @@ test('by keyboard: one key leads into the message box of a tab that was not in s
   await press('h');
   await expect.poll(() => hasFocus(box())).toBe(true);
   await tabTo(button('Stored'), 'shift+Tab');
-  await press('Tab', 'Return');
+  await press('Tab', 'Return', 'Tab', 'Return');
   await button('Stored').waitFor({ state: 'detached' });
 });
 
@@ -138,6 +138,7 @@ test('a double click deletes one thread, and does not stop the reply that it has
   await startAnew(storedChats(chats));
   await button('One').hover();
   await button('Delete thread').dblclick({ delay: 50 });
+  await button('Delete').dblclick({ delay: 50 });
   await button('Two').click();
   model.on('Twice', { say: 'Once.' });
   await box().fill('Twice');

@@ -2,6 +2,7 @@ import { memo, useState } from 'react';
 import { Folder, Plus, Trash2 } from 'lucide-react';
 import { searchFor } from '#contract/text.js';
 import { usePoll } from '../../api/poll.js';
+import { AlertDialog } from '../../kit/alert-dialog.js';
 import { cx } from '../../kit/cx.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { List, ListHeading } from '../../kit/list.js';
@@ -15,7 +16,6 @@ import { useHomeChat } from '../../stores/chat/home-chat.js';
 import type { HomeChat } from '../../stores/chat/records.js';
 import { isOwnerKnown } from '../../stores/own-values.js';
 import { NO_PROJECT_LABEL } from './chat-choices.js';
-import { focusMessageBox } from './composer/message-box.js';
 
 const AGE_REFRESH_MS = 60_000;
 
@@ -46,13 +46,10 @@ interface ThreadRowProps extends Pick<HomeChat, 'id' | 'title' | 'cli' | 'runnin
 const ThreadRow = memo(function ThreadRow({ id, title, cli, running, age, active, onLeave }: ThreadRowProps) {
   const select = useHomeChat(state => state.select);
   const remove = useHomeChat(state => state.remove);
+  const [asking, setAsking] = useState(false);
   function open() {
     select(id);
     onLeave();
-  }
-  function drop() {
-    remove(id);
-    focusMessageBox();
   }
   return (
     <li
@@ -79,9 +76,20 @@ const ThreadRow = memo(function ThreadRow({ id, title, cli, running, age, active
         </span>
       )}
       <span className="relative hidden group-hover/thread:flex group-focus-within/thread:flex">
-        <IconButton size="xs" label="Delete thread" icon={<Trash2 className="size-3" />} onClick={drop} />
+        <IconButton size="xs" label="Delete thread" icon={<Trash2 className="size-3" />} onClick={() => setAsking(true)} />
       </span>
       <AgentIcon id={cli} className="size-3.5!" />
+      {/* The button appears where the age was, under the pointer of somebody who only opens the thread. */}
+      <AlertDialog
+        danger
+        open={asking}
+        onOpenChange={setAsking}
+        title={`Delete "${title}"?`}
+        action="Delete"
+        onAction={() => remove(id)}
+      >
+        This cannot be undone.
+      </AlertDialog>
     </li>
   );
 });
