@@ -167,6 +167,7 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
   await page.getByText('conflict').waitFor();
   expect(await comment.inputValue()).toBe('Is this still so?');
   await button('Comment').click();
+  await expect.poll(() => hasFocus(comment)).toBe(true); // for the next comment
   await button('Add reaction').click();
   // It shows before the comments are read again, or the user would click once more and take it back.
   v4.delay({ path: `${API}/comments/1` }, 20_000);

@@ -1,4 +1,4 @@
-import { useEffect, useState, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { usePlaces } from '../../../api/hand-rests.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiComment } from '../../../api/wiki-records.js';
@@ -21,8 +21,10 @@ interface WikiCommentsPanelProps extends PanelPage {
 
 function CommentForm({ docId, source, onPosted }: { docId: number; source: Source; onPosted: () => void }) {
   const { value: text, setValue: setText, isSending, isUnsure, send } = useSentDraft(`comment page ${source} ${docId}`, '');
+  const area = useRef<HTMLTextAreaElement>(null);
   async function post(): Promise<void> {
     if (!text.trim()) return;
+    area.current!.focus(); // whoever goes on typing writes the next comment
     const isPosted = await send(comment => addWikiComment(docId, comment.trim(), source));
     if (isPosted) onPosted();
   }
@@ -34,6 +36,7 @@ function CommentForm({ docId, source, onPosted }: { docId: number; source: Sourc
   return (
     <div className="flex flex-col items-end gap-2 border-b p-3">
       <TextArea
+        ref={area}
         dir="auto"
         aria-label="Add a comment"
         placeholder="Add a comment"
