@@ -132,10 +132,15 @@ test("Team adds the others' sessions, and asks nothing for a v4 project", async 
   screen.getByText('3 total');
   within(lane('In review')).getByText('Bo Ray');
   within(lane('Done')).getByText('Someone');
+  sessions = [];
+  await pass(5000);
+  screen.getByText('2 total');
+  expect(screen.queryByText(/^No agent sessions yet/)).toBeNull();
 
   asked = [];
   act(() => void useWorkbench.setState({ project: { uniqId: 'p-vega', name: 'Vega', shortName: 'VEG', source: 'v4' } }));
   await pass(60_000);
-  screen.getByText('1 total');
+  screen.getByText('0 total');
+  screen.getByText(/^No agent sessions yet/);
   expect(asked).toEqual([]);
 });

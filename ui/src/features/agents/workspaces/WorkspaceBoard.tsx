@@ -109,7 +109,8 @@ export function WorkspaceBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
     saveWorkspaceFilters(chosen);
   }
 
-  const note = local?.tracking && !error && cards.length === 0 && (
+  const isEmpty = cards.length === 0 && (workspaces.length > 0 || team.length === 0);
+  const note = local?.tracking && !error && isEmpty && (
     <Callout className="mx-2 mt-2">
       {workspaces.length > 0
         ? 'No workspace matches your search or filters.'
