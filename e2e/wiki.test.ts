@@ -234,8 +234,11 @@ test('what a colleague has just resolved or ticked off stays so when the user cl
   await button('Resolve comment').click();
   await button('Show 1 resolved').waitFor();
   await showPanel('Actions');
+  const box = page.getByRole('checkbox', { name: 'Mark as done', checked: false });
+  await box.waitFor();
+  desktop.delay({ path: `${API}/action-items/1` }, 20_000); // or a renewed list could show the tick just before the click
   item.is_done = true;
-  await page.getByRole('checkbox', { name: 'Mark as done', checked: false }).click();
+  await box.click();
   await page.getByRole('checkbox', { name: 'Mark as open', checked: true }).waitFor();
   expect([comment.is_resolved, item.is_done]).toEqual([true, true]);
 });
