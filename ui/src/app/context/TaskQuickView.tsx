@@ -30,13 +30,15 @@ import { useWorkbench } from '../../stores/workbench.js';
 const { setQuickTask } = useWorkbench.getState();
 
 const QuickViewSkeleton = () => (
-  <div role="status" aria-busy aria-label="Loading the task" className="flex flex-col gap-3 p-3">
+  <div role="status" aria-busy aria-label="Loading the task" className="flex min-h-full flex-col gap-3 p-3">
     <Skeleton className="h-4 w-1/3" />
     <Skeleton className="h-5 w-2/3" />
     <Skeleton className="h-24" />
     {[1, 2, 3, 4, 5].map(row => (
       <Skeleton key={row} className="h-6" />
     ))}
+    {/* Where the buttons will be. A toast that came down meanwhile would take the click on them. */}
+    <div className="mt-auto h-8 [anchor-name:--under-toasts]" />
   </div>
 );
 
