@@ -7,11 +7,12 @@ import { canResumeSession, resumeSession } from '../../shared/agents/agent-sessi
 import { formatAgo } from '../../shared/format/format-time.js';
 import { agentSourceName, knownStatus, sessionStatusLabels } from '../../shared/format/labels.js';
 import { modelLabel } from '../../shared/agents/models.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { showProcess, useWorkbench } from '../../stores/workbench.js';
 import type { CardAgentSession } from './card-agents.js';
 
 /** Moves the user to the agent: to its terminal if one is open, else into the session in the context pane. */
 function openCli(session: CardAgentSession, terminalId: string | undefined) {
+  if (showProcess(session.local?.pid)) return;
   if (terminalId) useWorkbench.getState().activateTab(terminalId);
   else if (session.local) resumeSession(session.local);
 }
