@@ -104,8 +104,8 @@ test('an agent works on a task from its brief, a second one is spun off, and the
 
   await button('Board').click();
   await button(/^Agents on this task/).click();
-  await button('Open CLI').first().click();
-  await page.getByRole('tab', { name: 'Work #4', selected: true }).waitFor();
+  await page.getByRole('listitem').filter({ hasText: '· Codex' }).getByRole('button', { name: 'Open CLI' }).click();
+  await page.getByRole('tab', { name: 'Review #4', selected: true }).waitFor();
 });
 
 test('a person writes a handoff, and what was typed outlasts a failure', async () => {

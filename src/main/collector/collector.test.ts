@@ -62,8 +62,8 @@ test('a session is known to lie with the account that it ran under', async () =>
   const { home, claude, append } = toolHome();
   const listAccounts = () => [{ id: 'second', kind: 'claude' as const, dir: join(home, 'work') }];
   const { collector } = await signedInCollector(server.url, home, { listAccounts, intervals: WITHOUT_UPLOADS });
+  collector.hintLaunch('claude', '/code/shop'); // also counts for a tracking that is turned on later
   collector.start(server.url);
-  collector.hintLaunch('claude', '/code/shop');
   claude('own', answered('m1', 1));
   append('work/projects/shop/hers.jsonl', jsonLines(answered('m1', 1)));
   await expect.poll(() => collector.accountOf('claude', 'hers')).toBe('second');

@@ -6,6 +6,7 @@ import type { LocalSessionList } from '../../contract/agents.js';
 import { isInside } from '../../system/inside.js';
 import { TOKEN_FILE } from './constants.js';
 import { clearToken } from './device-token.js';
+import type { LaunchHint } from './links.js';
 import { allSources } from './sources/all-sources.js';
 import type { Machine } from './sources/source.js';
 import { startTrackingRun, type RunOptions, type TrackingRun } from './tracking-run.js';
@@ -28,6 +29,8 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
   const sources = allSources(machine);
   let run: TrackingRun | null = null;
   let lastOrigin: string | null = null;
+  /** Also those from before tracking was turned on: a click on one of their sessions must not start a second agent in it. */
+  const launches: LaunchHint[] = [];
 
   const accountFolders = (cli: string): string[] =>
     listAccounts()
@@ -45,6 +48,7 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
       stop();
       lastOrigin = serverOrigin;
       run = startTrackingRun({ ...runOptions, serverOrigin, sources, accountFolders, ignoreDirs: [chatFolder()] });
+      for (const launch of launches) run.engine.hint(launch);
     },
     stop,
     /** Deletes the stored device token. A run under way keeps its own. */
@@ -56,10 +60,12 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
     deviceToken: async (): Promise<string | null> => run?.deviceToken() ?? null,
 
     /** The app has started an agent, so the session that begins in this folder is the app's, and belongs to the task, if any. */
-    hintLaunch(toolId: string, cwd: string, taskRef?: string, spinoffRef?: string | null): void {
+    hintLaunch(toolId: string, cwd: string, taskRef?: string, spinoffRef?: string | null, pid?: number): void {
       const agent = AGENTS.find(({ id, startIsHinted }) => id === toolId && startIsHinted);
       if (!agent || !cwd) return;
-      run?.engine.hint({ cli: sessionNameOf(agent), cwd, taskRef, spinoffRef });
+      const launch = { cli: sessionNameOf(agent), cwd, taskRef, spinoffRef, pid, at: Date.now() };
+      launches.push(launch);
+      run?.engine.hint(launch);
     },
 
     listSessions: (): LocalSessionList => ({ tracking: run !== null, sessions: run?.engine.list() ?? [] }),

@@ -453,16 +453,21 @@ describe('links', () => {
     });
   });
 
-  test('agents that are launched in one folder, one after the other, each get their own spin-off', async () => {
+  test('agents that are launched in one folder, one after the other, each get their own spin-off and process', async () => {
     let now = Date.now();
     const { engine, claude } = trackedHome({ now: () => now });
-    for (const purpose of ['work', 'qa', 'fix']) {
-      engine.hint({ cli: 'claude_code', cwd: '/code/shop', taskRef: 't-7', spinoffRef: purpose });
+    for (const [pid, purpose] of ['work', 'qa', 'fix'].entries()) {
+      engine.hint({ cli: 'claude_code', cwd: '/code/shop', taskRef: 't-7', spinoffRef: purpose, pid: pid + 1 });
       claude(purpose, asked('Go', at(now + 1000)));
       now += 60_000;
       await engine.scan();
     }
-    expect([...engine.sessions.values()].map(({ spinoffRef }) => spinoffRef)).toEqual(['work', 'qa', 'fix']);
+    const found = [...engine.sessions.values()].map(({ spinoffRef, agentPid }) => [spinoffRef, agentPid]);
+    expect(found).toEqual([
+      ['work', 1],
+      ['qa', 2],
+      ['fix', 3],
+    ]);
   });
 
   test.each([

@@ -15,6 +15,10 @@ export interface LaunchHint {
   cwd: string;
   taskRef?: string | undefined;
   spinoffRef?: string | null | undefined;
+  /** The agent's process. */
+  pid?: number | undefined;
+  /** Missing: now. */
+  at?: number;
 }
 
 /** For comparing folders, never for what is uploaded. Tools report theirs with its links resolved. */
@@ -43,7 +47,7 @@ export function createLinks({
   projectFolders: () => Record<string, string>;
 }) {
   const branchOf = remembered(BRANCH_CACHE_TTL_MS, currentBranch, now);
-  let hints: (LaunchHint & { at: number })[] = [];
+  const hints: (LaunchHint & { at: number })[] = [];
 
   const isUnclaimed = ({ spinoffRef }: LaunchHint) =>
     spinoffRef && ![...sessions.values()].some(session => session.spinoffRef === spinoffRef);
@@ -72,15 +76,17 @@ export function createLinks({
 
   return {
     hint(launch: LaunchHint): void {
-      const at = now();
-      hints = [...hints.filter(hint => at - hint.at < LAUNCH_HINT_WINDOW_MS), { ...launch, cwd: normalizeDir(launch.cwd), at }];
+      hints.push({ at: now(), ...launch, cwd: normalizeDir(launch.cwd) });
     },
 
     wasLaunched: (session: AgentSession): boolean => fittingHints(session).length > 0,
 
     /** A marker or a branch may replace an earlier task; nothing ever clears one. */
     async linkTask(session: AgentSession): Promise<void> {
-      if (fittingHints(session).length > 0 || parentOf(session)?.isInApp) learn(session, { isInApp: true });
+      const launches = fittingHints(session);
+      if (launches.length > 0 || parentOf(session)?.isInApp) learn(session, { isInApp: true });
+      // Hooks know better: they also tell when the process goes on with another session.
+      if (!session.hookDriven) learn(session, { agentPid: launches.at(-1)?.pid });
       if (!session.branch && session.cwd) {
         const branch = await branchOf(session.cwd);
         if (!session.branch) learn(session, { branch }); // or its transcript has named one meanwhile

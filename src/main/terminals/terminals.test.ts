@@ -84,7 +84,7 @@ test('a terminal gets the bridge, its task and its account, and an agent does no
   expect((await off.runToEnd(variables)).text.trim()).toBe('|||');
   const forTask = { taskId: 4, taskUniqId: 't4', spinoffRef: 's1', account: 'work' };
   expect((await off.runToEnd(variables, forTask)).text.trim()).toBe('secret|4|t4|work for agent');
-  expect(off.hintLaunch.mock.lastCall).toEqual(['agent', off.home, 't4', 's1']);
+  expect(off.hintLaunch.mock.lastCall).toEqual(['agent', off.home, 't4', 's1', expect.any(Number)]);
   const resumed = await off.runToEnd('echo $ACCOUNT', { resume: { id: 'hers', fork: false } });
   expect(resumed.text.trim()).toBe('second for agent');
 

@@ -37,7 +37,7 @@ const sizeOf = (cols: unknown, rows: unknown) => ({
 export interface TerminalsOptions extends StartOptions {
   push: Push;
   /** Links the session of an agent that has just started to its task. */
-  hintLaunch: (toolId: string, cwd: string, taskRef?: string, spinoffRef?: string) => void;
+  hintLaunch: (toolId: string, cwd: string, taskRef?: string, spinoffRef?: string, pid?: number) => void;
   /** The saved account under which a session ran, as only that one can go on with it. */
   accountOf: (toolId: string, sessionId: string) => string | undefined;
 }
@@ -73,7 +73,7 @@ export function createTerminals({ push, hintLaunch, accountOf, ...startOptions }
       if (sessions.delete(id)) output.flush();
       void push('term:exit', { id, exitCode });
     });
-    hintLaunch(toolId, start.cwd, request.taskUniqId, request.spinoffRef);
+    hintLaunch(toolId, start.cwd, request.taskUniqId, request.spinoffRef, pty.pid);
     return { id, pid: pty.pid, name, cwd: start.cwd, notice };
   }
 

@@ -37,9 +37,10 @@ test('the row of an agent leads to the terminal tab that has its session open, a
 });
 
 test('the session of an agent that waits for the user leads there too', () => {
-  const resumed = (status: string, pid: number) => ledTo(() => resumeSession(session({ status, pid })));
+  const resumed = (status: string, pid: number, cli = 'claude_code') => ledTo(() => resumeSession(session({ status, pid, cli })));
   expect(resumed('needs_attention', 10)).toEqual([tabId, undefined]);
   expect(resumed('idle', 10)).toEqual([tabId, undefined]);
   expect(resumed('needs_attention', 11)).toEqual(['home', true]);
   expect(resumed('working', 10)).toEqual(['home', true]);
+  expect(resumed('working', 10, 'codex'), 'Codex cannot fork').toEqual([tabId, undefined]);
 });

@@ -47,7 +47,8 @@ export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
  * program in its session would not see what the first one does, and a fork would lack its question.
  */
 export function resumeSession(session: SessionSummary, title = sessionLabel(session)): void {
-  if (session.status !== 'working' && showProcess(session.pid)) return;
+  const isForked = session.status === 'working' && agentHas(toolIdForCli(session.cli), 'forks');
+  if (!isForked && showProcess(session.pid)) return;
   const target = liveResumeTarget(session);
   if (target) useWorkbench.getState().setResumeTarget({ ...target, title });
 }
