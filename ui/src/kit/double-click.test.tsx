@@ -49,7 +49,7 @@ test('a double click in a menu that closes does not open the row below, but the 
   fireEvent.click(screen.getByText('Archive'), { detail: 1 });
   fireEvent.click(screen.getByText('Opened 0'), { detail: 2 });
   for (const detail of [1, 2]) fireEvent.click(screen.getByText(/Opened/), { detail });
-  screen.getByText('Opened 2');
+  screen.getByText('Opened 1'); // by its second half, the button says something else
 });
 
 test('a double click that closes a panel opens no menu below, whose button answers a press elsewhere', () => {

@@ -21,7 +21,7 @@ export function keepDoubleClickInPlace(): () => void {
   const onClick = (event: MouseEvent) => {
     if (event.detail === 0) return; // a key, or the click that a label passes on to its checkbox
     const control = (event.target as Element).closest(CONTROL);
-    const name = control?.getAttribute('aria-label') ?? null;
+    const name = control && `${control.getAttribute('aria-label')} ${control.textContent}`;
     if (event.detail < 2 || !clicked || (control === clicked.control && name === clicked.name)) {
       clicked = control && !control.closest(EXEMPT) ? { control, name, by: event } : null;
       return;
