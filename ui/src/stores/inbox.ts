@@ -42,6 +42,8 @@ export interface InboxEvent {
   /** `merged` is the pull request whose merge the row tells of. */
   handoff?: (HandoffRecord & { merged?: MergedPullRequest | null | undefined }) | undefined;
   resume?: ResumeTarget | undefined;
+  /** The terminal in which an automation's agent runs. Without agent tracking, nothing else shows what it has done. */
+  tabId?: string | null | undefined;
   chatId?: string | undefined;
 }
 

@@ -121,6 +121,7 @@ async function automationInboxRows({ automations, runs }: AutomationState): Prom
       body: [automation.projectName, run.note].filter(Boolean).join(' - ') || undefined,
       at: run.endedAt ?? run.startedAt,
       attention: ATTENTION_RUN_STATUSES.includes(run.status),
+      tabId: run.tabId,
       ...(resume && { resume }),
     });
   }

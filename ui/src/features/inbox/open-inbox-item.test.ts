@@ -32,7 +32,8 @@ test('the row of an agent leads to the terminal tab that has its session open, a
   expect(opened({ status: 'idle', pid: 10 })).toEqual([tabId, undefined]);
   expect(opened({ status: 'needs_attention', pid: 11 })).toEqual(['agents', true]);
   expect(opened({ status: 'done' })).toEqual(['agents', false]);
-  openInboxItem(row);
+  expect(ledTo(() => openInboxItem({ ...row, tabId }))).toEqual([tabId, undefined]); // of a run that is not tracked
+  openInboxItem({ ...row, tabId: 'closed' });
   expect(useWorkbench.getState().resumeTarget).toBeNull(); // or another agent's would pass for this one
 });
 

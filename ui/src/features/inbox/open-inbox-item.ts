@@ -17,8 +17,11 @@ export function openAgentSession({ resume }: Pick<InboxItem, 'resume'>): void {
 }
 
 /** What an agent asks stands in the terminal tab that has its session open, and not in a copy beside the Agent Board. */
-function openAgent({ resume }: InboxItem): void {
-  if (!showProcess(resume?.pid)) openAgentSession({ resume });
+function openAgent({ resume, tabId }: InboxItem): void {
+  const { tabs, activateTab } = useWorkbench.getState();
+  if (showProcess(resume?.pid)) return;
+  if (!resume && tabId && tabs.some(({ id }) => id === tabId)) activateTab(tabId);
+  else openAgentSession({ resume });
 }
 
 /** Marks the row read and opens what it points at. */
