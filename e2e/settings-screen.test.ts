@@ -177,6 +177,9 @@ test('running work ends with the v4 connection or a reload only if the user agre
   const banner = page.getByText('Your v4 production session ended.');
   await banner.waitFor();
   await button('Connect').click();
+  await app.page(`${v4.url}/login`);
+  await page.bringToFront(); // a click on the app hides the login page, and "Connect" brings it back
+  await button('Connect').click();
   await logIn(app, v4, 'ann.lee@quorvel.test');
   await button('Disconnect').waitFor();
   await banner.waitFor({ state: 'detached' });
@@ -208,20 +211,23 @@ test('what was set holds after a restart', async () => {
 
   const folder = join(app.folder, 'code');
   await mkdir(join(folder, 'sessions'), { recursive: true });
-  await show('Code folders');
-  const chooseFolder = () => page.getByRole('group', { name: 'Alpha' }).getByRole('button', { name: 'Choose' }).click();
   const answer = join(app.folder, 'zenity.answer');
-  await rm(answer, { force: true });
-  await run('mkfifo', [answer]); // the first dialog stays open, as one does that is hidden behind the window
-  await chooseFolder();
-  await expect.poll(() => app.asked('zenity')).toContain('Choose the code folder for this project');
-  await rm(answer);
-  await app.answer('zenity', folder);
-  await chooseFolder();
+  async function chooseFolder(ask: () => Promise<void>, title: string): Promise<void> {
+    await rm(answer, { force: true });
+    await run('mkfifo', [answer]); // the first dialog stays open, as one does that is hidden behind the window
+    await ask();
+    await expect.poll(() => app.asked('zenity')).toContain(title);
+    await rm(answer);
+    await app.answer('zenity', folder);
+    await ask();
+  }
+  await show('Code folders');
+  const alpha = page.getByRole('group', { name: 'Alpha' });
+  await chooseFolder(() => alpha.getByRole('button', { name: 'Choose' }).click(), 'Choose the code folder for this project');
   await page.getByText(folder).waitFor();
   await show('Agent accounts');
   await field('Codex account label').fill('Work');
-  await field('Codex account label').press('Enter');
+  await chooseFolder(() => field('Codex account label').press('Enter'), 'Choose a Codex home folder');
   await page.getByText('1 of 10 accounts used.').waitFor();
 
   await show('Theme');

@@ -208,7 +208,7 @@ test('v4 production is connected in its own window, lost without touching the re
   const banner = page.getByText('Your v4 production session ended.');
   await banner.waitFor();
   await page.getByRole('button', { name: 'Reconnect' }).click();
-  await page.getByRole('button', { name: 'Waiting for sign-in...' }).waitFor();
+  await page.getByRole('button', { name: 'Waiting for sign-in...' }).click();
   await logIn(app, v4, 'ann.lee@quorvel.test');
   await until('v4 again', async () => (await projects().catch(() => null))?.ok);
   await banner.waitFor({ state: 'detached' });

@@ -29,7 +29,8 @@ export function V4SessionBanner() {
       icon={<TriangleAlert />}
       action={
         <>
-          <Button size="sm" disabled={reconnecting} onClick={() => void reconnect()}>
+          {/* It also brings back the login page, which a click on the app hides. */}
+          <Button size="sm" onClick={() => void reconnect()}>
             {reconnecting ? 'Waiting for sign-in...' : 'Reconnect'}
           </Button>
           <Button size="sm" kind="quiet" onClick={() => useV4Session.setState({ hasEnded: false })}>

@@ -10,7 +10,6 @@ import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
 import { StatusLine } from '../../kit/view.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
-import { useSaving } from '../../shared/fields/use-saving.js';
 import { useAccountsOf, useAgentAccounts } from '../../stores/agent-accounts.js';
 import { AgentLabel } from './AgentLabel.js';
 import { accountFormError } from './form-errors.js';
@@ -30,12 +29,11 @@ function AccountsOfKind({ kind }: { kind: Kind }) {
   const folderWord = FOLDER_WORDS[kind];
   const { accounts, limits, load } = useAgentAccounts();
   const [label, setLabel] = useState('');
-  const [busy, save] = useSaving();
   function add(event: FormEvent): void {
     event.preventDefault();
     const error = accountFormError(label, accounts.length, limits);
     if (error) return void toast.error(error);
-    void save(async () => {
+    void saveWithToast(async () => {
       const added = await window.qv.accounts.add(kind, label.trim());
       if (added) {
         setLabel('');
@@ -71,7 +69,7 @@ function AccountsOfKind({ kind }: { kind: Kind }) {
             value={label}
             onChange={event => setLabel(event.target.value)}
           />
-          <Button type="submit" icon={<FolderOpen />} busy={busy} disabled={accounts.length >= limits.maxAccounts}>
+          <Button type="submit" icon={<FolderOpen />} disabled={accounts.length >= limits.maxAccounts}>
             Choose folder
           </Button>
         </SettingsRow>

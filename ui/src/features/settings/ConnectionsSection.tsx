@@ -2,6 +2,7 @@ import { useAnswerInSight } from '../../api/answer.js';
 import { fetchMyProfile } from '../../api/profile.js';
 import { Button } from '../../kit/button.js';
 import { SettingsRow, SettingsSection } from '../../kit/settings-rows.js';
+import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { useSaving } from '../../shared/fields/use-saving.js';
 import { connectV4, useV4Session } from '../../stores/v4-session.js';
 import { RowWarning } from './RowWarning.js';
@@ -21,12 +22,12 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
   const isConnected = v4 !== undefined || trouble !== undefined;
   const [desktopEmail, v4Email] = [profile?.email, v4?.user?.email];
   // The main process reloads the page when the connection has changed, unless the user wants running work to go on.
-  const switchV4 = () =>
-    save(async () => {
-      if (isConnected) await window.qv.liveSignOut();
-      else await connectV4();
-      status.reload();
-    });
+  async function switchV4(): Promise<void> {
+    if (isConnected) await save(() => window.qv.liveSignOut());
+    // A click on the app hides v4's login page behind it. Then "Connect" brings it back, so it waits for no answer.
+    else await saveWithToast(connectV4);
+    status.reload();
+  }
   const v4Hint = () => {
     if (v4) return signedInTo(v4.origin, v4Email || v4.user?.name || 'you');
     return status.loading && !status.value ? 'Checking...' : 'Not connected. Connect to see and edit your v4 projects.';
@@ -44,7 +45,7 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
         {!desktopTrouble && <span className="text-muted-foreground">Connected</span>}
       </SettingsRow>
       <SettingsRow label="v4 production" hint={v4Hint()} error={trouble && `Connected. ${trouble}`}>
-        <Button busy={busy || status.loading} onClick={switchV4}>
+        <Button busy={busy || status.loading} onClick={() => void switchV4()}>
           {isConnected ? 'Disconnect' : 'Connect'}
         </Button>
       </SettingsRow>
