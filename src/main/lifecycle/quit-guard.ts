@@ -33,6 +33,8 @@ interface Ending {
   button: string;
   /** Commits and pushes end only with the app. */
   endsApp?: true;
+  /** What follows if the work goes on. */
+  otherwise?: string;
 }
 const QUIT: Ending = { message: 'Quit Quorvel?', doing: 'Quitting', button: 'Quit anyway', endsApp: true };
 const CLOSE: Ending = { message: 'Close the window?', doing: 'Closing the window', button: 'Close anyway', endsApp: true };
@@ -41,6 +43,7 @@ const SIGN_IN: Ending = {
   message: 'Your session ended. Sign in again now?',
   doing: 'The sign-in',
   button: 'Sign in now',
+  otherwise: '\n\nAfter "Cancel" it goes on, but nothing can be loaded or saved. You are asked again in ten minutes.',
 };
 
 export type QuitGuard = ReturnType<typeof installQuitGuard>;
@@ -85,7 +88,7 @@ export function installQuitGuard(options: {
 
   /** What is to be stopped, or null when the user wants it to go on. */
   async function agreed(
-    { message, doing, button, endsApp }: Ending,
+    { message, doing, button, endsApp, otherwise = '' }: Ending,
     parent: AppWindow | null,
   ): Promise<'nothing' | 'work' | null> {
     if (!(await mayLeavePages())) return null;
@@ -95,7 +98,7 @@ export function installQuitGuard(options: {
     const pressed = await options.dialogs.message({
       kind: 'warning',
       message,
-      detail: `${doing} will stop:\n${describe(work)}`,
+      detail: `${doing} will stop:\n${describe(work)}${otherwise}`,
       buttons: [button, 'Cancel'],
       cancelId: BUTTON_CANCEL,
       ...(parent && { parent }),

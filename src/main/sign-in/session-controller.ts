@@ -12,7 +12,7 @@ import { LOGOUT_PATH, normalizeServerUrl } from '../servers/urls.js';
 import type { AppWindows } from '../windows/windows.js';
 import type { Workbench } from '../windows/workbench.js';
 
-/** After the user has chosen to finish something before a new sign-in. */
+/** After the user has chosen to finish something before a new sign-in. The question tells of it. */
 const ASK_AGAIN_MS = 10 * 60_000;
 
 export function createSessionController(options: {
