@@ -107,7 +107,9 @@ async function unreachedControls(): Promise<string[]> {
     ({ controls }) => {
       const wanted = [...document.querySelectorAll(controls)].filter(
         control =>
-          control.checkVisibility({ visibilityProperty: true }) && !control.closest(':disabled, [inert], [aria-hidden=true]'),
+          control.checkVisibility({ visibilityProperty: true }) &&
+          !control.closest(':disabled, [inert], [aria-hidden=true]') &&
+          !control.matches('input ~ [aria-label^="Clear "]'), // by keyboard, its text is deleted
       );
       const reached = new Set<Element>();
       document.addEventListener('focusin', event => reached.add(event.target as Element), { capture: true });

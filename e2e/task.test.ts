@@ -36,7 +36,11 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
     await choose('Type', 'Bug');
     await page.getByText('Bug', { exact: true }).nth(1).waitFor();
     await choose('Sprint', 'Backlog');
-    await type('Estimate (HH:MM)', '2:30');
+    await page.getByRole('textbox', { name: 'Due date' }).click();
+    await page.keyboard.type('5/17/2027');
+    await page.keyboard.press('Tab');
+    await page.keyboard.type('2:30'); // the estimate
+    await page.keyboard.press('Enter');
     await type('Story points', '');
     await page.getByRole('button', { name: 'Clear due date' }).click();
     await page.getByText('No due date').first().waitFor();
