@@ -73,11 +73,11 @@ test('a description that somebody else has changed is replaced only by choice', 
   await button('Save').click();
   await page.getByText('Somebody has changed the description since you began.').waitFor();
   await seen('All new').waitFor();
-  await button('Save').click();
+  await page.locator('[contenteditable=true]').press('Control+Enter');
   await page.getByText('Choose which text to keep.').nth(1).waitFor();
   expect(stored()).toBe('<p>All new</p>');
   await button('Keep mine').click();
-  await button('Save').click();
+  await page.keyboard.press('Control+Enter');
   await expect.poll(stored).toContain('So it goes.');
 });
 

@@ -64,7 +64,8 @@ export const NewerValueNote = ({ newer, what, children }: NewerValueNoteProps) =
           <Button size="sm" onClick={newer.take}>
             Use the saved text
           </Button>
-          <Button size="sm" onClick={newer.keepOwn}>
+          {/* The text keeps the keyboard, as this button goes. */}
+          <Button size="sm" onMouseDown={event => event.preventDefault()} onClick={newer.keepOwn}>
             Keep mine
           </Button>
         </>
