@@ -56,6 +56,12 @@ test('by keyboard alone: written, ticked off, renamed and deleted', async () => 
   await expect.poll(() => hasFocus(box())).toBe(true);
 });
 
+test('whoever opens the list and types on writes a to-do', async () => {
+  await app.xdotool('type', 'Bathe');
+  await press('Return');
+  await expect.poll(stored).toBe('Ask, Buy, Call ✓, Bathe');
+});
+
 test('what the server refuses comes back, with its reason', async () => {
   desktop.fail({ ...ITEMS, times: 1 }, { status: 403, error: 'This list is closed.' });
   await tick('Ask').click();
