@@ -47,6 +47,7 @@ async function openPage() {
 }
 
 const doneTodos = () => [...desktop.world.todos].flatMap(({ label, is_completed }) => (is_completed ? [label] : []));
+const closed = () => [...desktop.world.tasks].flatMap(({ id, custom_status_id }) => (custom_status_id === 3 ? [id] : []));
 const doneActions = () => [...desktop.world.wiki.actions].flatMap(({ text, is_done }) => (is_done ? [text] : []));
 
 // The hand would have rested on a machine that stands still for two seconds, so such a run proves nothing.
@@ -72,7 +73,23 @@ test('the spreadsheet: tasks that are closed one after the other stay until the 
     await clickAsAimed(rowOf(key).getByRole('combobox', { name: 'Status', exact: true }));
     await page.getByRole('option', { name: 'Done', exact: true }).click();
   }
-  const closed = () => [...desktop.world.tasks].flatMap(({ id, custom_status_id }) => (custom_status_id === 3 ? [id] : []));
   await expect.poll(closed).toEqual([1, 3, 4, 8]);
   await rowOf(4).waitFor({ state: 'detached' });
+});
+
+test('the list: tasks that are closed in the pane beside it stay until the hand rests', { retry: 2 }, async () => {
+  const listed = (title: string) => page.getByRole('row').filter({ hasText: title });
+  const pane = page.getByRole('complementary', { name: 'Details' });
+  await startAnew();
+  await button('Tasks').click();
+  await button('Hide closed').click();
+  await listed('Remove the old pricing page').waitFor({ state: 'detached' });
+  for (const title of ['Customer accounts', 'Sign in with a work account', 'Fix login']) {
+    await clickAsAimed(listed(title));
+    await pane.getByRole('button', { name: 'Edit Title' }).getByText(title).waitFor();
+    await pane.getByRole('combobox', { name: 'Status', exact: true }).click();
+    await page.getByRole('option', { name: 'Done', exact: true }).click();
+  }
+  await expect.poll(closed).toEqual([1, 3, 4, 8]);
+  await listed('Fix login').waitFor({ state: 'detached' });
 });
