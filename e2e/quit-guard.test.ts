@@ -4,40 +4,48 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type * as QuitGuardModule from '../src/main/lifecycle/quit-guard.js';
+import type * as OneWindowModule from '../src/main/windows/one-window.js';
 import type * as RunModule from '../src/system/run.js';
 import { until } from './app.js';
 import { TestPlatform } from './platform.js';
 
 const MODULE = pathToFileURL('build/src/main/lifecycle/quit-guard.js').href;
+const WINDOW_MODULE = pathToFileURL('build/src/main/windows/one-window.js').href;
 const RUN_MODULE = pathToFileURL('build/src/system/run.js').href;
 let app: TestPlatform;
 let pids: number[];
 
 beforeEach(async () => {
   app = await TestPlatform.start();
-  pids = await app.run(async (platform, log, url) => {
-    const load = new Function('url', 'return import(url)') as (url: string) => Promise<typeof QuitGuardModule>;
-    const { installQuitGuard } = await load(url);
-    const { spawn } = process.getBuiltinModule('node:child_process');
-    const start = () => spawn('sleep', ['1000']);
-    const [terminals, chats] = [[start(), start()], [start()]];
-    const pids = [...terminals, ...chats].map(child => child.pid!);
-    const window = await platform.windows.open({ page: '/index.html' });
-    const guard = installQuitGuard({
-      app: platform.app,
-      dialogs: platform.dialogs,
-      getWindow: () => (window.closed ? null : window),
-      views: platform.views,
-      runningChatCount: () => chats.length,
-      busyTerminals: () => Promise.resolve(terminals.map(({ pid }, i) => ({ id: pid!, name: ['claude', 'npm test'][i]! }))),
-      unfinishedCommits: () => 1,
-      stopAllChats: () => void chats.splice(0).forEach(child => child.kill()),
-      killAllTerminals: () => void terminals.splice(0).forEach(child => child.kill()),
-    });
-    window.onClosing(() => guard.mayClose(window));
-    platform.app.onWindowsClosed(() => void platform.app.quit());
-    return pids;
-  }, MODULE);
+  pids = await app.run(
+    async (platform, log, url, windowUrl) => {
+      const load = new Function('url', 'return import(url)') as <Module>(url: string) => Promise<Module>;
+      const { installQuitGuard } = await load<typeof QuitGuardModule>(url);
+      const { OneWindow } = await load<typeof OneWindowModule>(windowUrl);
+      const { spawn } = process.getBuiltinModule('node:child_process');
+      const start = () => spawn('sleep', ['1000']);
+      const [terminals, chats] = [[start(), start()], [start()]];
+      const pids = [...terminals, ...chats].map(child => child.pid!);
+      const workbench = new OneWindow();
+      const window = await workbench.open(() => platform.windows.open({ page: '/index.html' }));
+      const guard = installQuitGuard({
+        app: platform.app,
+        dialogs: platform.dialogs,
+        getWindow: workbench.get,
+        views: platform.views,
+        runningChatCount: () => chats.length,
+        busyTerminals: () => Promise.resolve(terminals.map(({ pid }, i) => ({ id: pid!, name: ['claude', 'npm test'][i]! }))),
+        unfinishedCommits: () => 1,
+        stopAllChats: () => void chats.splice(0).forEach(child => child.kill()),
+        killAllTerminals: () => void terminals.splice(0).forEach(child => child.kill()),
+      });
+      window.onClosing(() => guard.mayClose(window));
+      platform.app.onWindowsClosed(() => void platform.app.quit());
+      return pids;
+    },
+    MODULE,
+    WINDOW_MODULE,
+  );
 });
 afterEach(() => app.stop());
 

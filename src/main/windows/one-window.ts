@@ -5,8 +5,8 @@ export class OneWindow {
   #opening: Promise<AppWindow> | null = null;
   #window: AppWindow | null = null;
 
-  /** The window; null while there is none or it is still being opened. */
-  get = (): AppWindow | null => this.#window;
+  /** The window; null while there is none or it is still being opened. Others may hear of its end, and ask here, before this class does. */
+  get = (): AppWindow | null => (this.#window?.closed ? null : this.#window);
 
   /** Brings the open one forward, or makes it. */
   async open(make: () => Promise<AppWindow>): Promise<AppWindow> {
