@@ -70,6 +70,10 @@ test('the advice follows a branch from its first commit to its clean-up', async 
 
   repo.git('worktree', 'add', '--quiet', `${repo.folder}-cart`, 'cart');
   expect(advice(await overview()).at(-1)).toBe('Push cart: 1 commit not on origin/cart.');
+  colleague.git('switch', '--quiet', 'cart');
+  colleague.commit('Help');
+  colleague.git('push', '--quiet');
+  expect(advice(await overview()).at(-1)).toBe('Pull cart: 1 commit on origin/cart not in your clone yet.');
 });
 
 test('a clone without origin, detached and in conflict, still has its overview', async () => {

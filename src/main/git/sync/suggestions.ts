@@ -6,6 +6,9 @@ export type OverviewFacts = Omit<RepoOverview, 'suggestions'>;
 
 const commits = (count: number) => counted(count, 'commit');
 const pushText = (branch: string, ahead: number, upstream: string) => `Push ${branch}: ${commits(ahead)} not on ${upstream}.`;
+const pullText = (branch: string, behind: number, upstream: string) =>
+  `Pull ${branch}: ${commits(behind)} on ${upstream} not in your clone yet.`;
+
 function currentSuggestions({ current, repo, branches, github }: OverviewFacts): SyncSuggestion[] {
   const { branch, upstream, gone, ahead, behind, aheadOfDefault, behindDefault, tree } = current;
   const main = repo.defaultBranch;
@@ -21,7 +24,7 @@ function currentSuggestions({ current, repo, branches, github }: OverviewFacts):
     );
   if (branch === null) return suggestions;
 
-  if (upstream && behind) suggest(SUGGEST.PULL, `Pull ${branch}: ${commits(behind)} on ${upstream} not in your clone yet.`);
+  if (upstream && behind) suggest(SUGGEST.PULL, pullText(branch, behind, upstream));
   if (upstream && ahead) suggest(SUGGEST.PUSH, pushText(branch, ahead, upstream));
   if (branch === main) return suggestions;
 
@@ -54,7 +57,7 @@ function defaultSuggestions({ current, defaultBranch: { name, exists, behind }, 
 
 function branchSuggestions({ branches, current, repo }: OverviewFacts): SyncSuggestion[] {
   const main = repo.defaultBranch;
-  return branches.flatMap(({ name, upstream, ahead, gone, worktree, pr }): SyncSuggestion[] => {
+  return branches.flatMap(({ name, upstream, ahead, behind, gone, worktree, pr }): SyncSuggestion[] => {
     if (name === current.branch || name === main) return [];
     const merged = pr?.state === 'MERGED';
     if ((merged || gone) && !worktree) {
@@ -62,6 +65,8 @@ function branchSuggestions({ branches, current, repo }: OverviewFacts): SyncSugg
       return [{ code: SUGGEST.DELETE_BRANCH, branch: name, text: `Delete local branch ${name}: ${why}.` }];
     }
     if (!upstream || gone || !ahead) return [];
+    // Origin refuses to take a push until its own commits are merged.
+    if (behind) return [{ code: SUGGEST.PULL, branch: name, text: pullText(name, behind, upstream) }];
     return [{ code: SUGGEST.PUSH, branch: name, text: pushText(name, ahead, upstream) }];
   });
 }

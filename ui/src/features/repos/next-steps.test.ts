@@ -17,7 +17,7 @@ const current: CurrentBranchState = {
 const defaultBranch = { name: 'main', exists: true, ahead: 0, behind: 0 };
 
 function stepsFor(advice: [code: SuggestionCode, branch: string, upstream?: string][], main = 'main', ahead = 0) {
-  const rest = { ...level, ahead: 2, gone: false, committedAt: null, sha: '', subject: '', worktree: null, pr: null };
+  const rest = { ...level, ahead: 2, gone: false, committedAt: null, sha: '', subject: '', worktree: '/shop-fix', pr: null };
   return groupNextSteps({
     current: { ...current, ahead },
     defaultBranch: { ...defaultBranch, name: main },
@@ -45,8 +45,9 @@ test('steps are grouped by kind, the most urgent first, each with its command', 
 });
 
 test('what was committed on both sides is merged by a pull, after which the push succeeds', () => {
-  const commandAt = (ahead: number) => stepsFor([['pull', 'cart']], 'main', ahead)[0]!.items[0]!.command;
+  const commandAt = (ahead: number, branch = 'cart') => stepsFor([['pull', branch]], 'main', ahead)[0]!.items[0]!.command;
   expect([commandAt(0), commandAt(1)]).toEqual(['git pull --ff-only', 'git pull --no-rebase']);
+  expect(commandAt(0, 'fix')).toBe('git -C /shop-fix pull --no-rebase');
 });
 
 test.each(['a;b', '$(id)', 'x|y', '+main', '-f'])('no command is offered that holds the name %s', name => {

@@ -48,14 +48,19 @@ function pushCommand({ name, upstream }: BranchRow): string | null {
   return path.join('/') === name ? ifHarmless(`git push ${remote} ${name}`, remote, name) : null;
 }
 
+/** Another branch is merged where it is checked out, as a task's in its worktree. */
+const pullElsewhere = ({ worktree }: BranchRow): string | null =>
+  worktree && ifHarmless(`git -C ${worktree} pull --no-rebase`, worktree);
+
 const deleteCommand = (names: string[]) => ifHarmless(`git branch -d ${names.join(' ')}`, ...names);
 
 function stepCommand({ code, branch }: SyncSuggestion, row: BranchRow | null, { current, defaultBranch }: Advice): string | null {
   const [name, main] = [branch ?? '', defaultBranch.name];
+  const pull = current.ahead ? 'git pull --no-rebase' : 'git pull --ff-only'; // without new commits here, nothing is to be merged
   const commands: Record<SuggestionCode, string | null> = {
     conflicts: 'git status',
     uncommitted: 'git status',
-    pull: current.ahead ? 'git pull --no-rebase' : 'git pull --ff-only', // without new commits here, nothing is to be merged
+    pull: name === current.branch ? pull : row && pullElsewhere(row),
     'merge-main': ifHarmless(`git merge origin/${main}`, main),
     'update-main': ifHarmless(`git fetch origin ${main}:${main}`, main),
     'push-open-pr': ifHarmless(`git push -u origin ${name}`, name),
