@@ -10,9 +10,13 @@ export async function pushBranch(folder: string, branch: string): Promise<{ bran
   if (!repo || !(await validBranchName(repo.root, branch))) throw new Error('Unknown branch.');
   const refspec = `${localRef(branch)}:${localRef(branch)}`;
   const pushed = await runRaw('git', repo.root, ['push', '-u', 'origin', refspec], { timeLimit: NETWORK_TIMEOUT_MS });
-  if (!pushed.ok) throw new Error(refusalOf('push', pushed));
+  const readOrigin = () => fetchFailure(repo, `+${localRef(branch)}:${originRef(branch)}`);
+  if (!pushed.ok) {
+    if (pushed.err.includes('[rejected]')) await readOrigin(); // a colleague was faster, and the task shows by how much
+    throw new Error(refusalOf('push', pushed));
+  }
   // Git notes the push only for branches that the clone follows. A shallow clone, for one, follows no other than the default.
   const { ahead } = await aheadBehind(repo.root, localRef(branch), originRef(branch));
-  if (ahead !== 0) await fetchFailure(repo, `+${localRef(branch)}:${originRef(branch)}`);
+  if (ahead !== 0) await readOrigin();
   return { branch };
 }

@@ -156,6 +156,7 @@ test('a push from a shallow clone, which follows only main, is noticed, and a re
   colleague.git('push', '--quiet');
   shallow.commit('Ours');
   await expect(pushBranch(shallow.folder, BRANCH)).rejects.toThrow(/! \[rejected\] .* \(fetch first\)$/);
+  expect(await taskGitState(shallow.folder, task)).toMatchObject({ branch: { ahead: 1, behind: 1 } });
 
   const hook = join(shallow.folder, '.git/hooks/pre-push');
   writeFileSync(hook, '#!/bin/sh\necho FAIL cart\necho 1 test failed >&2\nexit 1', { mode: 0o755 });
