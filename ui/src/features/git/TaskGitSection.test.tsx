@@ -224,9 +224,11 @@ test('a new pull request links to the task on its own server', async () => {
 test('a merge takes what the pull request had when its dialog was opened, and a refusal shows what is new', async () => {
   const merge = vi.fn<AllHandlers['taskgit:merge']>(() => Promise.reject(new Error(NEW_COMMITS)));
   let answer: BranchGithubState = { ...github, pr: { ...pr, headSha: 'seen' } };
-  show({ 'taskgit:local-state': () => stateWith(), 'taskgit:github-state': () => answer, 'taskgit:merge': merge });
+  const state = stateWith({ branch: { ...branch, ahead: 1 } });
+  show({ 'taskgit:local-state': () => state, 'taskgit:github-state': () => answer, 'taskgit:merge': merge });
   await click('Merge');
   const dialog = within(await screen.findByRole('dialog'));
+  dialog.getByText('GitHub lacks 1 commit of this branch, which will not be merged.');
   answer = { ...github, pr: { ...pr, headSha: 'pushed', title: 'More' } };
   const mergeAgain = () => fireEvent.click(dialog.getByRole('button', { name: 'Merge' }));
   mergeAgain();

@@ -20,6 +20,8 @@ interface MergeDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   pr: PullRequestView;
+  /** Commits that were not pushed. */
+  unpushed: number;
   busy: boolean;
   /** The section's last failure. The dialog covers the section, so it repeats the failure of its own merge. */
   error: string | null;
@@ -32,7 +34,7 @@ function obstacleOf({ mergeable, checks }: PullRequestView): string | null {
   return checks.failed > 0 ? `${counted(checks.failed, 'check')} failing.` : null;
 }
 
-export function MergeDialog({ open, onOpenChange, pr, busy, error, onMerge }: MergeDialogProps) {
+export function MergeDialog({ open, onOpenChange, pr, unpushed, busy, error, onMerge }: MergeDialogProps) {
   const [method, setMethod] = useState<MergeMethod>('squash');
   const [deleteRemote, setDeleteRemote] = useState(true);
   const [failed, setFailed] = useState(false);
@@ -62,6 +64,11 @@ export function MergeDialog({ open, onOpenChange, pr, busy, error, onMerge }: Me
           {obstacle && (
             <Callout tone="danger" icon={<TriangleAlert />}>
               {obstacle} GitHub may refuse the merge.
+            </Callout>
+          )}
+          {unpushed > 0 && (
+            <Callout tone="warning" icon={<TriangleAlert />}>
+              GitHub lacks {counted(unpushed, 'commit')} of this branch, which will not be merged.
             </Callout>
           )}
           <Select

@@ -93,6 +93,7 @@ export function PullRequestCard({ git, pr, branch }: PullRequestCardProps) {
         open={merging && isOpen}
         onOpenChange={setMerging}
         pr={toMerge}
+        unpushed={branch.ahead ?? 0}
         busy={git.running === 'merge'}
         error={git.error}
         onMerge={merge}
