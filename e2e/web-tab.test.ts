@@ -65,8 +65,7 @@ test('it stays until its user has answered, however often Ctrl+W is pressed', as
   await rm(answer, { force: true });
   await run('mkfifo', [answer]); // a question stays open until something is written there
   const asked = await questions();
-  await page.getByRole('tab', { name: 'Editor 1' }).click();
-  await press('ctrl+w', 'ctrl+w', 'ctrl+w');
+  await press('ctrl+w', 'ctrl+w', 'ctrl+w'); // with the keyboard in the page
   await until('the question', async () => (await questions()) === asked + 1);
   await writeFile(answer, ''); // Cancel
   await close();

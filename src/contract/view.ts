@@ -23,6 +23,8 @@ export interface ViewEvents {
   navigated: { url: string; inPage: boolean };
   ready: null;
   failed: { name: string; aborted: boolean; url: string; mainFrame: boolean };
+  /** A key that the page has not used, such as "Ctrl+Shift+W". It also comes as a "keydown", for the app's shortcuts. */
+  pressed: string;
 }
 
 /**

@@ -94,7 +94,15 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
     take(event: string, detail: unknown): void {
       if (event === 'attached') this.#state = { ...(detail as { id: number }), url: '', back: false, forward: false };
       if (event === 'state' && this.#state) Object.assign(this.#state, detail);
+      if (event === 'pressed') this.#press(String(detail));
       this.dispatchEvent(new CustomEvent(event, { detail }));
+    }
+
+    #press(name: string): void {
+      const key = name.replace(/^((Ctrl|Alt|Shift)\+)+/, '');
+      const control = navigator.userAgent.includes('Mac') ? 'metaKey' : 'ctrlKey';
+      const held = { [control]: name.includes('Ctrl+'), altKey: name.includes('Alt+'), shiftKey: name.includes('Shift+') };
+      this.dispatchEvent(new KeyboardEvent('keydown', { key, ...held, bubbles: true, cancelable: true }));
     }
 
     #now() {

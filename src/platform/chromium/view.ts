@@ -199,7 +199,10 @@ export class ChromiumView implements View {
         leave: url => void this.#mayGo(url, 'page'),
         close: () => void this.closeAsked.emit(),
         click: () => this.turns.noteClick(),
-        press: key => void this.window.pressed.emit(key),
+        press: key => {
+          this.window.pressed.emit(key);
+          this.#tell('pressed', key);
+        },
         focus: has => this.window.noteFocus(frame, has, this.page),
         menu: (m, replace) => {
           this.replaceWord = replace;
