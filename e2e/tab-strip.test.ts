@@ -74,8 +74,11 @@ test('two tabs stand side by side until one of them is chosen', async () => {
   await split('Board'); // the active one: the first other takes its place
   await expect.poll(() => selected()).toEqual(['Home', 'Board']);
   await page.getByRole('heading', { name: 'Board', level: 2 }).waitFor();
+  const message = page.getByRole('textbox', { name: 'Message' });
+  await message.click();
   await split('Tasks');
   await expect.poll(() => selected()).toEqual(['Home', 'Tasks']);
+  await expect.poll(() => hasFocus(message)).toBe(true); // one writes there, and not in the other tab
   await button('Close split view').click();
   await expect.poll(() => selected()).toEqual(['Home']);
   await split('Tasks');

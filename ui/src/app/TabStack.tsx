@@ -5,6 +5,7 @@ import { giveKeysToList } from '../kit/scroll-keys.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { ViewSkeleton } from '../shared/tabs/ViewSkeleton.js';
 import { showsDevServer, type Tab, type TabKind } from '../stores/tabs.js';
+import { BOX } from './follow-writing.js';
 import { TabView } from './TabView.js';
 
 export interface TabStackProps {
@@ -45,7 +46,8 @@ interface LayerProps extends ComponentProps<'div'> {
 
 /**
  * A tab that comes in sight takes the focus from the sidebar or from a hidden tab, and puts it where it last was in this tab. One
- * that the user puts beside another also takes it from that. When the page starts, the focus belongs to the tab in front.
+ * that the user puts beside another also takes it from that, if one writes there. When the page starts, the focus belongs to the
+ * tab in front.
  */
 function Layer({ pane, shown, className, ...props }: LayerProps) {
   const layer = useRef<HTMLDivElement>(null);
@@ -65,7 +67,7 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
     function takeFocusFrom(places: string): void {
       const { activeElement: at, body } = document;
       const isFree = !at || at === body || at.closest(places) !== null;
-      const isChosen = isPutBeside && !layer.current!.contains(at);
+      const isChosen = isPutBeside && !layer.current!.contains(at) && layer.current!.querySelector(BOX) !== null;
       if (!isFree && !isChosen) return;
       const [back, focusVisible] = last.current ?? [layer.current!.querySelector<HTMLElement>('[data-first-focus]'), true];
       layer.current!.focus({ preventScroll: true });

@@ -3,7 +3,7 @@ import { isTyped } from '../shared/shortcuts/dispatch.js';
 import { activeTabLayer } from '../shared/tabs/active-layer.js';
 
 /** Where one writes to an agent or a program, or a list of one's own. */
-const BOX = ':is(textarea:is([data-first-focus], [aria-label="Side chat"] *, .xterm *), [aria-label="New to-do"])';
+export const BOX = ':is(textarea:is([data-first-focus], [aria-label="Side chat"] *, .xterm *), [aria-label="New to-do"])';
 const TAB = '[data-tab-layer]';
 
 const isText = (event: KeyboardEvent) =>
