@@ -18,6 +18,7 @@ import { useWorkbench } from '../stores/workbench.js';
 import { AppMenuButton } from './AppMenuButton.js';
 import { toggleSidebar } from './focus.js';
 import { NewTabMenu } from './NewTabMenu.js';
+import { PreviewTab } from './TabView.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
 
@@ -29,8 +30,8 @@ async function closeTab(id: string): Promise<void> {
   if (!page || (await page.mayClose())) useWorkbench.getState().closeTab(id);
 }
 
-/** The lookup of tools waits, so that it does not slow down the first screen. */
-const TOOLS_AFTER_MS = 2000;
+/** What the menu opens is prepared only then, so that it does not slow down the first screen. */
+const PREPARE_AFTER_MS = 2000;
 
 const look = {
   active:
@@ -203,8 +204,10 @@ function NewTab() {
   const focusBefore = useRef<Element>(null);
   const keys = bindingText(useBindings()['tabs.newMenu']);
   useEffect(() => {
-    // The tools are looked up early, or the menu would grow under the pointer when it first opens.
-    const timer = setTimeout(() => void loadTools().catch(() => {}), TOOLS_AFTER_MS);
+    const timer = setTimeout(() => {
+      void loadTools().catch(() => {}); // or the menu would grow under the pointer when it first opens
+      void PreviewTab.prepare().catch(() => {}); // whoever opens a preview types its address at once
+    }, PREPARE_AFTER_MS);
     return () => clearTimeout(timer);
   }, []);
   const show = useCallback((next: boolean) => {

@@ -23,7 +23,7 @@ const TaskDetailView = lazyView(async () => (await import('../features/task/Task
 const TerminalView = lazyView(async () => (await import('../features/terminal/TerminalView.js')).TerminalView);
 const SettingsView = lazyView(async () => (await import('../features/settings/SettingsView.js')).SettingsView);
 const WebTab = lazyView(async () => (await import('../features/web/WebTab.js')).WebTab);
-const PreviewTab = lazyView(async () => (await import('../features/preview/PreviewTab.js')).PreviewTab);
+export const PreviewTab = lazyView(async () => (await import('../features/preview/PreviewTab.js')).PreviewTab);
 const WikiView = lazyView(async () => (await import('../features/wiki/WikiView.js')).WikiView);
 const WikiPageView = lazyView(async () => (await import('../features/wiki/WikiPageView.js')).WikiPageView);
 

@@ -78,8 +78,10 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
     event.preventDefault();
     const address = localPreviewUrl(typed);
     if (!address) return void toast.error('The preview only opens local dev servers: localhost, 127.0.0.1 or [::1].');
-    isTyping.current = false;
-    page.act(view => view.load(address));
+    page.act(view => {
+      isTyping.current = false;
+      return view.load(address);
+    });
   }
 
   return (

@@ -20,25 +20,26 @@ const afterFirstFrame = () =>
 export function lazyView<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   placeholder: ReactNode = <ViewSkeleton />,
-): FunctionComponent<Props> {
+): FunctionComponent<Props> & { prepare(): Promise<void> } {
   let view: ComponentType<Props> | undefined;
-  return memo(function LazyView(props: Props) {
+  const prepare = async () => {
+    view = await load();
+  };
+  const LazyView = memo(function LazyView(props: Props) {
     const [failure, setFailure] = useState<{ error: unknown }>();
     // Not `view` itself: another tab's load may set that between this one's render and its effect.
     const [isLoaded, setLoaded] = useState(view !== undefined);
     useEffect(() => {
       if (isLoaded) return;
       afterFirstFrame()
-        .then(load)
+        .then(prepare)
         .then(
-          loaded => {
-            view = loaded;
-            setLoaded(true);
-          },
+          () => setLoaded(true),
           (error: unknown) => setFailure({ error }),
         );
     }, [isLoaded]);
     if (failure) throw failure.error;
     return view ? createElement(view, props) : placeholder;
   });
+  return Object.assign(LazyView, { prepare });
 }
