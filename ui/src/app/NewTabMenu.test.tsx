@@ -41,7 +41,10 @@ beforeEach(() => {
 async function choose(name: RegExp) {
   const onDone = vi.fn();
   await act(async () => render(<NewTabMenu onDone={onDone} />));
+  const known = folder;
+  folder = () => new Promise(() => {}); // the choice waits for nothing, as its user types on
   await act(async () => fireEvent.click(screen.getByRole('option', { name })));
+  folder = known;
   expect(onDone).toHaveBeenCalledOnce();
   cleanup();
   const { tabs, activeTabId } = useWorkbench.getState();

@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { RefreshCw } from 'lucide-react';
 import type { AgentAccount } from '#contract/accounts.js';
 import type { AgentTool, WorkspaceTool } from '#contract/tools.js';
@@ -29,13 +30,16 @@ async function currentFolder(): Promise<string | undefined> {
   return (await window.qv.projectFolder(project.uniqId).catch(() => null)) || undefined;
 }
 
+/** Asked for when the menu opens: what is typed right after a choice is meant for the terminal, which has to be there. */
+let folder: ReturnType<typeof currentFolder>;
+
 async function openTerminal(title: string, toolId: string, account?: string): Promise<void> {
-  const cwd = await currentFolder();
+  const cwd = await folder;
   openTab({ kind: 'terminal', title, params: { toolId, ...(cwd && { cwd }), ...(account && { account }) } });
 }
 
 async function startApp(toolId: string): Promise<void> {
-  await window.qv.launchExternal(toolId, await currentFolder());
+  await window.qv.launchExternal(toolId, await folder);
 }
 
 /** The agent's entries: one for its own login, then one for each saved account. */
@@ -108,6 +112,9 @@ export function NewTabMenu({ onDone }: { onDone: () => void }) {
   const { shells = [], agents = [], workspaces = [] } = useTools() ?? {};
   const accounts = useAccountsOf();
   const keys = bindingText(useBindings()['tabs.newMenu']);
+  useEffect(() => {
+    folder = currentFolder();
+  }, []);
   const sections: CommandEntry[][] = [
     [
       ...shells
