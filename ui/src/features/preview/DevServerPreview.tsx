@@ -43,7 +43,7 @@ export interface DevServerPreviewProps {
 }
 
 export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task, project, onNavigate }: DevServerPreviewProps) {
-  const [startUrl] = useState(() => localPreviewUrl(url) ?? DEFAULT_PREVIEW_URL);
+  const [startUrl, setStartUrl] = useState(() => localPreviewUrl(url) ?? DEFAULT_PREVIEW_URL);
   const [currentUrl, setCurrentUrl] = useState(startUrl);
   const [typed, setTyped] = useState(startUrl);
   const isTyping = useRef(false);
@@ -78,10 +78,9 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
     event.preventDefault();
     const address = localPreviewUrl(typed);
     if (!address) return void toast.error('The preview only opens local dev servers: localhost, 127.0.0.1 or [::1].');
-    page.act(view => {
-      isTyping.current = false;
-      return view.load(address);
-    });
+    isTyping.current = false;
+    if (page.ready || address === startUrl) page.act(view => view.load(address));
+    else setStartUrl(address); // the view may be still to come
   }
 
   return (
