@@ -291,14 +291,17 @@ test('only a wiki notice that comes later is announced; a handoff is not told tw
   expect(world.shown).toEqual([{ title: 'Notice 1 on "Rules"', body: 'Bo', target: { view: 'inbox', itemId: 'wikinote-v4-1' } }]);
 });
 
-test('the mention of a handoff stays away when the work has been handed on, and later ones on its page are told', async () => {
+test('the mention of a handoff stays away, also when the work has been handed on, and later ones on its page are told', async () => {
+  world.actionItems = [{ id: 1, document_id: 9, text: 'Handoff [Ready for QA] D-4 from Bo: Test it' }];
   const { useInbox, newsIn } = await start();
-  const handoff = { source: 'qd', from: 'Bo', pageId: 9 } as HandoffRecord;
+  const handoff = { source: 'qd', from: 'Bo', pageId: 9, itemId: 1 } as HandoffRecord;
   useInbox
     .getState()
     .upsert({ id: 'handoff-qd-1', source: 'handoff', title: 'Bo handed D-4 to you', at: Date.now(), attention: true, handoff });
   world.qd.notices = [notice(2, { document_id: 9, created: ago(-1) }), notice(1, { document_id: 9, created: ago(1) })];
   expect(await newsIn(2)).toEqual(['Notice 2 on "Rules"']);
+  world.actionItems = [];
+  expect(await newsIn(2)).toEqual([]);
 });
 
 test('connecting v4 production announces none of its old notices', async () => {

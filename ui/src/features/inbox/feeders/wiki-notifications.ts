@@ -30,12 +30,13 @@ export async function feedWikiNotifications(source: Source, signal: AbortSignal)
   const [notices, handoffs] = await Promise.all([noticesOf(source), myOpenHandoffs(source).catch(() => [])]);
   signal.throwIfAborted();
   if (!notices) return;
-  const rows = useInbox.getState().items.filter(({ handoff }) => handoff?.source === source);
-  /** A handoff gives its receiver an action item and mentions them. It has a row of its own, also when they have handed the work on. */
+  const told = useInbox.getState().items.filter(({ handoff }) => handoff?.source === source);
+  const untold = handoffs.filter(({ itemId }) => !told.some(({ handoff }) => handoff!.itemId === itemId));
+  /** A handoff gives its receiver an action item and mentions them. It has a row of its own; what its sender writes later has none. */
   function isHandoff({ type, actor, document_id, created }: WikiNotice): boolean {
     const isItsPage = ({ from, pageId }: HandoffRecord) => from === actor && pageId === document_id;
-    const isTold = rows.some(({ handoff, at }) => isItsPage(handoff!) && (parseServerTime(created) ?? 0) <= at);
-    return HANDOFF_TYPES.includes(type) && (isTold || handoffs.some(isItsPage));
+    const isTold = told.some(({ handoff, at }) => isItsPage(handoff!) && (parseServerTime(created) ?? 0) <= at);
+    return HANDOFF_TYPES.includes(type) && (isTold || untold.some(isItsPage));
   }
 
   const highest = highestNoticeIds.get(source);
