@@ -189,6 +189,7 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
   await showPanel('Actions');
   await page.getByRole('textbox', { name: 'New action item' }).fill('Ask the depot');
   await button('Add').click();
+  await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'New action item' }))).toBe(true);
   await page.getByRole('checkbox', { name: 'Mark as done', checked: false }).click();
   await page.getByRole('checkbox', { name: 'Mark as open', checked: true }).waitFor();
   expect([...wiki.actions]).toMatchObject([{ text: 'Ask the depot', assignee_id: null, due_date: null, is_done: true }]);

@@ -1,4 +1,4 @@
-import { useEffect, useId, type FormEvent } from 'react';
+import { useEffect, useId, useRef, type FormEvent } from 'react';
 import { Trash2 } from 'lucide-react';
 import { usePlaces } from '../../../api/hand-rests.js';
 import type { Source } from '../../../api/source.js';
@@ -71,9 +71,11 @@ const NO_ACTION: ActionEntry = { text: '', assignee: NO_ASSIGNEE, dueDate: null 
 
 function ActionForm({ docId, source, onAdded }: { docId: number; source: Source; onAdded: () => void }) {
   const { value, setValue, isSending, isUnsure, send } = useSentDraft(`action page ${source} ${docId}`, NO_ACTION);
+  const field = useRef<HTMLInputElement>(null);
   async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
     if (!value.text.trim()) return;
+    field.current!.focus(); // the button is disabled once the field is empty, and would lose the focus
     const isAdded = await send(({ text, assignee, dueDate }) => {
       const assigneeId = assignee === NO_ASSIGNEE ? null : Number(assignee);
       return saveWikiActionItem({ docId, text: text.trim(), assigneeId, dueDate }, source);
@@ -86,6 +88,7 @@ function ActionForm({ docId, source, onAdded }: { docId: number; source: Source;
         <UnsureNote shown={isUnsure} what="the item" />
       </div>
       <TextField
+        ref={field}
         className="col-span-2"
         aria-label="New action item"
         placeholder="New action item"
