@@ -70,9 +70,10 @@ test('a new page that could not be linked at first is not made twice, nor its sp
   const { wiki } = v4.world;
   wiki.spaces.need(1).project_id = null;
   await openTask('v4');
+  v4.delay({ path: '/wiki/docs/api/spaces', times: 1 }, 1000);
   await button('New page').click();
+  await page.keyboard.type(' Scan order '); // while the spaces load
   await page.getByRole('combobox', { name: 'Wiki space' }).filter({ hasText: 'New space: Vega' }).waitFor();
-  await page.keyboard.type(' Scan order ');
   for (const [path, error] of [
     ['doc-create', 'No pages today.'],
     ['link-task', 'No links today.'],
@@ -83,6 +84,7 @@ test('a new page that could not be linked at first is not made twice, nor its sp
   }
   await button('Cancel').click();
   await button('New page').click();
+  await page.getByRole('combobox', { name: 'Wiki space' }).waitFor();
   await page.getByRole('textbox', { name: 'New page title' }).press('Enter');
   await button('Scan order').waitFor();
   expect([[...wiki.spaces].length, [...wiki.pages].map(({ title }) => title)]).toEqual([

@@ -79,8 +79,7 @@ export function NewWikiPageForm({ task, draft, onDraft, onClose, onCreated }: Ne
   }
 
   const cancel = <Button onClick={onClose}>Cancel</Button>;
-  if (!spaces) return <Skeleton className="mt-3 h-7" />;
-  if (!choice)
+  if (spaces && !choice)
     return (
       <div className="mt-3 flex items-start gap-2">
         <p className="min-w-0 flex-1 text-muted-foreground">
@@ -89,21 +88,24 @@ export function NewWikiPageForm({ task, draft, onDraft, onClose, onCreated }: Ne
         {cancel}
       </div>
     );
-  const { own, others, offersNew } = spaces;
   return (
     <form onSubmit={event => void create(event)} className="mt-3 flex flex-col gap-2">
-      <Select
-        aria-label="Wiki space"
-        prefix="Space"
-        value={choice}
-        onChange={setChoice}
-        options={[
-          ...(offersNew ? [{ value: NEW_SPACE_CHOICE, label: `New space: ${project.name}` }] : []),
-          ...own.map(({ id, name }) => ({ value: String(id), label: `${isolated(name)} (this project)` })),
-          ...others.map(({ id, name }) => ({ value: String(id), label: name })),
-        ]}
-      />
-      {own.length === 0 && !offersNew && (
+      {spaces ? (
+        <Select
+          aria-label="Wiki space"
+          prefix="Space"
+          value={choice}
+          onChange={setChoice}
+          options={[
+            ...(spaces.offersNew ? [{ value: NEW_SPACE_CHOICE, label: `New space: ${project.name}` }] : []),
+            ...spaces.own.map(({ id, name }) => ({ value: String(id), label: `${isolated(name)} (this project)` })),
+            ...spaces.others.map(({ id, name }) => ({ value: String(id), label: name })),
+          ]}
+        />
+      ) : (
+        <Skeleton className="h-7" />
+      )}
+      {spaces?.own.length === 0 && !spaces.offersNew && (
         <p className="text-sm text-muted-foreground">
           {project.name} has no wiki space; the page goes into the space you pick. An admin can create one for the project.
         </p>
@@ -118,7 +120,13 @@ export function NewWikiPageForm({ task, draft, onDraft, onClose, onCreated }: Ne
           onChange={event => onDraft({ title: event.target.value })}
           className="min-w-40 flex-1"
         />
-        <Button kind="primary" type="submit" busy={creating} disabled={!creating && !draft.title.trim()} className="min-w-20">
+        <Button
+          kind="primary"
+          type="submit"
+          busy={creating}
+          disabled={!creating && !(choice && draft.title.trim())}
+          className="min-w-20"
+        >
           {creating ? 'Creating' : 'Create'}
         </Button>
         {cancel}
