@@ -17,6 +17,7 @@ export const localSession = (differences: Partial<WorkspaceSession> = {}): Works
   phaseSince: null,
   pid: null,
   midTurn: false,
+  asks: false,
   title: null,
   startedAt: null,
   lastEventAt: Date.now(),

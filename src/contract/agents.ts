@@ -34,6 +34,8 @@ export interface SessionSummary extends SessionTotals {
   pid: number | null;
   /** The agent has not ended its turn. After ten quiet minutes the session is idle all the same. */
   midTurn: boolean;
+  /** It waits for an answer in the middle of its turn. A session that `needs_attention` may also have finished, and rest. */
+  asks: boolean;
   title: string | null;
 }
 

@@ -133,7 +133,9 @@ describe('status', () => {
     [['UserPromptSubmit', 'Stop', 'Notification'], 'done'],
   ])('an agent that is ended after %j is %s, for it has finished only if its turn was over', async (events, status) => {
     const { engine } = trackedHome();
-    for (const event of [...events, 'SessionEnd']) await engine.applyHook(hook(event), process.pid);
+    for (const event of events) await engine.applyHook(hook(event), process.pid);
+    expect(engine.list()).toMatchObject([{ asks: events.includes('PermissionRequest') }]);
+    await engine.applyHook(hook('SessionEnd'), process.pid);
     expect(engine.list()).toMatchObject([{ status, pid: null }]);
   });
 

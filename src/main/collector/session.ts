@@ -236,6 +236,7 @@ export const toSummary = (session: AgentSession, now: number): SessionSummary =>
   phaseSince: session.phaseSince,
   pid: session.agentPid,
   midTurn: isWork(session.phase),
+  asks: session.askedBy.length > 0,
   title: session.title,
   startedAt: session.startedAt,
   lastEventAt: session.lastEventAt,

@@ -2,7 +2,7 @@
 import type { HandoffRecord, HandoffState } from '#contract/handoff-text.js';
 import { promptData, promptName } from '#contract/prompt-data.js';
 import { fetchTaskAgent, fetchTaskQaAgents, fetchTaskThread } from '../../api/agent-board.js';
-import type { AgentProfile, Spinoff } from '../../api/agent-board-records.js';
+import type { AgentProfile, Spinoff, ThreadSession } from '../../api/agent-board-records.js';
 import { handoffPageTask, handoffSenderLabel, openHandoff } from '../../api/handoffs.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { isV4 } from '../../api/source.js';
@@ -71,8 +71,10 @@ const onlyFirstStart = (told: HandoffRecord, handedOnAt: number) => async (task:
   const before = spinoffs.filter(({ id }) => !own || id < own.id);
   if (before.some(({ created }) => (parseServerTime(created) ?? 0) > handedOnAt))
     throw new NoLongerWaits(`Another agent has already started on ${told.taskKey}.`);
+  const asking = (await window.qv.agentSessions()).sessions.filter(({ asks }) => asks);
+  const isAtWork = ({ uuid, status }: ThreadSession) => status === 'working' || asking.some(session => session.uuid === uuid);
   // The sender's agent does not count: it may still be saying that it has handed the work on.
-  if (sessions.some(({ status, user_name }) => status === 'working' && user_name !== told.from))
+  if (sessions.some(session => isAtWork(session) && session.user_name !== told.from))
     throw new AskFirst(`Another agent is at work on ${told.taskKey}.`);
 };
 

@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WorkspaceSession } from '#contract/agents.js';
 import type { ApiRequest } from '#contract/data.js';
 import { handoffItemText, type HandoffState } from '#contract/handoff-text.js';
 import type { QaStatus } from '#contract/qa.js';
 import type { WorkbenchInfo } from '#contract/shell.js';
 import type { TaskGitAnswer } from '#contract/taskgit.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { localSession } from '../../../../dev/local-session.js';
 import { toast } from '../../kit/toaster.js';
 import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
@@ -28,7 +30,9 @@ let spinoffs: object[];
 /** Agents that were started on other computers. */
 let elsewhere: { id: number; created: string }[];
 /** The sessions of the task, as the server has them. */
-let sessions: { status: string; user_name: string }[];
+let sessions: { uuid?: string; status: string; user_name: string }[];
+/** Those of this computer. */
+let ownSessions: WorkspaceSession[];
 /** The tasks' own QA agents; null while the server does not tell. */
 let qaAgents: [] | Record<number, { id: number }> | null;
 /** The agent that the task is assigned to. */
@@ -77,7 +81,7 @@ function answer({ path, body }: ApiRequest): object {
 beforeEach(() => {
   vi.useFakeTimers();
   [items, notified, spinoffs, elsewhere, offline, prState] = [[], [], [], [], false, 'OPEN'];
-  [qaAgents, assigned, isQaAutomatic, sessions, unread] = [[], null, false, [], null];
+  [qaAgents, assigned, isQaAutomatic, sessions, ownSessions, unread] = [[], null, false, [], [], null];
   for (const { id } of toast.getToasts()) toast.dismiss(id);
   atRecord = () => {};
   [email, v4Error] = ['ann@quorvel.test', 'v4 production is not connected.'];
@@ -95,6 +99,7 @@ beforeEach(() => {
     'folder:get': () => '/shop',
     'tools:start-problem': () => null,
     'tools:why-ask-first': () => unread,
+    'agents:sessions': () => ({ tracking: true, sessions: ownSessions }),
     'qa:status': () => ({ enabled: isQaAutomatic }) as QaStatus,
     'taskgit:ensure-worktree': () => ({ path: '/worktree', branch: 'fix' }),
     'taskgit:state': () => ({ repo: {}, pr: { number: 9, state: prState, base: 'main', url: null } }) as TaskGitAnswer,
@@ -278,10 +283,17 @@ test('a handoff whose agent could not start by itself stays unread, and the reas
   expect(useInbox.getState().items).toMatchObject([{ read: false }]);
 });
 
+function waitingAgent(own: Pick<WorkspaceSession, 'asks'>): void {
+  sessions.push({ uuid: 's', status: 'needs_attention', user_name: 'Ann' });
+  ownSessions.push(localSession({ uuid: 's', ...own }));
+}
+
 test.each<[string, HandoffState, () => void, number]>([
   ['automatic QA tests the task anyway', 'ready_for_qa', () => ([qaAgents, isQaAutomatic] = [{ 4: { id: 2 } }, true]), 0],
   ['automatic QA is for other tasks', 'ready_for_qa', () => (isQaAutomatic = true), 1],
   ['another agent is at work on it', 'needs_review', () => sessions.push({ status: 'working', user_name: 'Ann' }), 0],
+  ['an agent waits for an answer in the middle of it', 'changes_requested', () => waitingAgent({ asks: true }), 0],
+  ['the agent that did it rests in its tab', 'changes_requested', () => waitingAgent({ asks: false }), 1],
   ["the sender's agent is still at work", 'needs_review', () => sessions.push({ status: 'working', user_name: 'Bo' }), 1],
 ])('where %s, a handoff in %s starts its agent only if that disturbs nobody', async (_, state, prepare, started) => {
   await pass(0);
