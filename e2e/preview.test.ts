@@ -116,6 +116,8 @@ test('whoever opens a preview can type its address at once', async () => {
   await page.getByRole('tabpanel', { name: 'Preview' }).waitFor();
   await expect.poll(() => address.inputValue()).toBe(site);
   await app.page(site);
+  await button('Close Preview').click(); // the next tests know only the agent's
+  await showTab('Home');
 });
 
 test('a preview that is not in sight asks its user nothing and opens no print dialog', async () => {

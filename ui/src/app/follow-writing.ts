@@ -2,8 +2,9 @@ import { bindingFromEvent } from '../shared/shortcuts/binding.js';
 import { isTyped } from '../shared/shortcuts/dispatch.js';
 import { activeTabLayer } from '../shared/tabs/active-layer.js';
 
+const TODO_BOX = '[aria-label="New to-do"]';
 /** Where one writes to an agent or a program, or a list of one's own. */
-export const BOX = ':is(textarea:is([data-first-focus], [aria-label="Side chat"] *, .xterm *), [aria-label="New to-do"])';
+export const BOX = `:is(textarea:is([data-first-focus], [aria-label="Side chat"] *, .xterm *), ${TODO_BOX})`;
 const TAB = '[data-tab-layer]';
 
 const isText = (event: KeyboardEvent) =>
@@ -43,7 +44,7 @@ export function followWriting(signal: AbortSignal): void {
     if (event.key === 'Tab' || event.key === 'F6') hasClicked = false;
     if (!hasClicked || event.defaultPrevented || !isText(event) || isTyped(event)) return;
     const box = boxFor(event.target as Element);
-    if (!box) return;
+    if (!box || (box.matches(TODO_BOX) && event.key.toLowerCase() === 'n')) return; // N leads there without being written
     event.stopImmediatePropagation(); // it is no shortcut
     box.focus({ preventScroll: true }); // and gets this key, too
   }
