@@ -73,7 +73,7 @@ test('a description that somebody else has changed is replaced only by choice', 
   await button('Save').click();
   await page.getByText('Somebody has changed the description since you began.').waitFor();
   await seen('All new').waitFor();
-  await page.locator('[contenteditable=true]').press('Control+Enter');
+  await button('Save').click();
   await page.getByText('Choose which text to keep.').nth(1).waitFor();
   expect(stored()).toBe('<p>All new</p>');
   await button('Keep mine').click();

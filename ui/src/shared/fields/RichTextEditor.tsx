@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react';
 import { Bold, Italic, List, ListOrdered } from 'lucide-react';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
@@ -52,6 +52,9 @@ function useLastingCursor() {
     },
   };
 }
+
+/** For what lies around the text, which keeps the keyboard and its selection. */
+const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 const pointToFiles = () => toast.info('A description holds only text. Attach pictures and files under "Files".');
 
@@ -119,7 +122,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
 
   return (
     <div className="rounded-md border border-faint bg-raised focus-within:border-ring">
-      <div role="toolbar" aria-label="Formatting" className="flex gap-0.5 border-b p-1">
+      <div role="toolbar" aria-label="Formatting" className="flex gap-0.5 border-b p-1" onMouseDown={keepFocus}>
         {COMMANDS.map(({ id, label, icon }) => (
           <IconButton
             key={id}
@@ -128,7 +131,6 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
             size="sm"
             aria-pressed={active.includes(id)}
             disabled={saving}
-            onMouseDown={event => event.preventDefault()} // the selection stays in the text
             onClick={() => run(id)}
           />
         ))}
@@ -148,7 +150,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
         {...lastingCursor}
         className="markup max-h-[60vh] min-h-32 overflow-y-auto px-2.5 py-2 outline-none aria-busy:text-muted-foreground"
       />
-      <div className="flex items-center gap-2 border-t p-1.5 pl-2.5">
+      <div className="flex items-center gap-2 border-t p-1.5 pl-2.5" onMouseDown={keepFocus}>
         <span className="min-w-0 flex-1 truncate text-sm text-muted-foreground">
           {MOD_KEY_LABEL}+Enter to save, Esc to cancel
         </span>

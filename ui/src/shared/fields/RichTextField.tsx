@@ -89,9 +89,10 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
       </span>
       <div className="max-w-[76ch]">
         {blank ? (
-          <p className="cursor-text text-muted-foreground" onClick={open}>
+          // A button, so that the second half of a double click presses none of the editor's.
+          <button type="button" tabIndex={-1} className="w-full cursor-text text-left text-muted-foreground" onClick={open}>
             No description.
-          </p>
+          </button>
         ) : (
           <WrittenText text={stored} source={source} />
         )}

@@ -246,6 +246,8 @@ test('a click on the place of a description opens it, and a picture that is past
   fireEvent.click(screen.getByText('No description.'));
   const area = screen.getByRole('textbox', { name: 'Task description' });
   expect(document.activeElement).toBe(area);
+  const takesKeyboard = fireEvent.mouseDown(screen.getByRole('toolbar')); // as the second half of a double click
+  expect(takesKeyboard).toBe(false);
 
   const run = vi.spyOn(document, 'execCommand');
   const tell = vi.spyOn(toast, 'info').mockReturnValue(0);
