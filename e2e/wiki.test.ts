@@ -336,6 +336,7 @@ test('a server that is down is never taken for an empty wiki', async () => {
   fail(v4, 'explorer/search');
   await page.getByRole('button', { name: 'Alpha', exact: true }).last().click();
   await said(page.getByRole('alert'));
+  await button('Expand Alpha').waitFor();
   await page.getByRole('textbox', { name: 'Search the wiki' }).fill('How');
   await page.getByText('Desktop server: The wiki is down. v4 production: The wiki is down.').waitFor();
 

@@ -89,6 +89,7 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
         const failure = sentenceOf(e);
         toast.error(failure);
         setFailures(known => new Map([...known, [key, failure]]));
+        collapse(entry); // the next click tries again
       },
     );
   }
