@@ -179,6 +179,7 @@ export async function readMoreTasks({ project, items, loadingMore }: ProjectTask
       const shown = new Set(now.items.map(({ task }) => task.id));
       return { items: [...now.items, ...page.items.filter(({ task }) => !shown.has(task.id))], truncated: page.truncated };
     });
+    change(project.source, () => ({ error: null })); // that of the try before
   } catch (e) {
     change(project.source, () => ({ error: sentenceOf(e) }));
   }

@@ -156,7 +156,11 @@ test('further tasks of a project come once each, and stay when it is read again'
   await takeCalls()[0]!.answer([1500]);
   expect([result.current.more, result.current.items.filter(({ projectName }) => projectName === 'A').length]).toEqual([[], 501]);
 
-  await act(async () => void readMoreTasks(useMyTaskStore.getState().v4.projects[0]!));
-  await takeCalls()[0]!.answer('Asleep.');
-  expect(result.current.error).toBe('Asleep.'); // and not that its whole server could not be loaded
+  const errorAfter = async (answer: string | number[]) => {
+    await act(async () => void readMoreTasks(useMyTaskStore.getState().v4.projects[0]!));
+    await takeCalls()[0]!.answer(answer);
+    return result.current.error;
+  };
+  expect(await errorAfter('Asleep.')).toBe('Asleep.'); // and not that its whole server could not be loaded
+  expect(await errorAfter([8])).toBeNull();
 });
