@@ -90,7 +90,7 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
       <div className="max-w-[76ch]">
         {blank ? (
           // A button, so that the second half of a double click presses none of the editor's.
-          <button type="button" tabIndex={-1} className="w-full cursor-text text-left text-muted-foreground" onClick={open}>
+          <button type="button" className="w-full cursor-text text-left text-muted-foreground" onClick={open}>
             No description.
           </button>
         ) : (
