@@ -113,8 +113,8 @@ test('a session leads to its tab, is resumed after its end, and is forked while 
   const working = workspace.getByRole('listitem').filter({ has: page.getByRole('img', { name: 'Working' }) });
   await working.waitFor(PATIENT);
 
-  // The screen reads its list only once, so the session has to be on the server first.
-  await expect.poll(() => desktop.world.agentSessions.size, PATIENT).toBeGreaterThan(0);
+  // The screen reads its list only once, so the session has to be on the server first, with its task.
+  await expect.poll(() => desktop.world.agentSessions.where(({ task_id }) => task_id === 4).length, PATIENT).toBeGreaterThan(0);
   await goOn('AI Threads', button('Resume in the right pane'), { fork: true });
   await goOn('Agent Board', working.getByRole('button'), { fork: true });
 
