@@ -43,7 +43,8 @@ const SIGN_IN: Ending = {
   message: 'Your session ended. Sign in again now?',
   doing: 'The sign-in',
   button: 'Sign in now',
-  otherwise: '\n\nAfter "Cancel" it goes on, but nothing can be loaded or saved. You are asked again in ten minutes.',
+  otherwise:
+    '\n\nAfter "Cancel" it goes on, but nothing can be loaded or saved. You are asked again in ten minutes. "Sign out" leads to the sign-in sooner, and stops it, too.',
 };
 
 export type QuitGuard = ReturnType<typeof installQuitGuard>;
