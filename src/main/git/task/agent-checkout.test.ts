@@ -270,12 +270,13 @@ test("a branch starts from origin's newest base, or from the local one that orig
 
 test("a new branch goes on from the one that a colleague has pushed for the task, which this clone hasn't fetched", async () => {
   const { repo, clone } = await githubRepository();
-  const colleague = clone();
+  const [colleague, other] = [clone(), clone()];
   const pushed = colleague.commit('Half of it');
   colleague.git('push', 'origin', `main:${BRANCH}`, 'main:other');
   const { path } = await createBranch(repo.folder, task, { name: BRANCH });
   await createBranch(repo.folder, task, { base: 'main', name: 'other', worktree: false });
   expect(repo.git('rev-parse', BRANCH, 'other')).toBe(`${pushed}\n${pushed}`);
+  await expect(createBranch(other.folder, task, { name: 'second' })).rejects.toThrow(BRANCH);
   checkoutAt(path!).commit('The rest');
   await expect(pushBranch(repo.folder, BRANCH)).resolves.toBeDefined();
 });

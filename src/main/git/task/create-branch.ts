@@ -6,6 +6,7 @@ import { localRef, originRef, refExists } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, git, run } from '../run.js';
 import { branchOwners, rememberOwner } from './branch-owner.js';
+import { findTaskBranch } from './branch.js';
 import { assertTask, newBranchFor, unclaimedName } from './naming.js';
 import { createTaskWorktree, trackingOf } from './worktree.js';
 
@@ -58,6 +59,8 @@ export async function createBranch(
   // Only after a fetch is it certain which branch is the default, and what colleagues have pushed.
   const isFetched = fetched ?? (await fetchOrigin(folder, name));
   const repo = await requireRepository(folder);
+  const { branch: known } = await findTaskBranch(repo.root, task);
+  if (known && !known.local && known.name !== name) throw new Error(`The task already has a branch on origin: ${known.name}.`);
   const base = chosenBase ?? repo.defaultBranch;
   const pushed = originRef(name);
   const start = (await refExists(repo.root, pushed)) ? pushed : await startPoint(repo, base, isFetched);
