@@ -246,8 +246,6 @@ export function commitProblem(message: string, files: number, { maxMessage, maxP
 
 export interface TaskStatusResult {
   branch: string | null;
-  /** The commit on which the next one will stand; null before the first. */
-  head: string | null;
   files: StatusEntry[];
   /** Why there is nothing to commit. */
   unavailable: string | null;

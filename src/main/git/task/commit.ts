@@ -15,7 +15,7 @@ import {
 import { currentBranch } from '../branches.js';
 import { parentsOf } from '../parents-of.js';
 import { pushBranch } from '../push.js';
-import { lastCommit, refExists } from '../refs.js';
+import { refExists } from '../refs.js';
 import { git } from '../run.js';
 import { MAX_STATUS_FILES, readStatus } from '../status.js';
 import { NO_TASK_BRANCH, taskCheckout } from './branch.js';
@@ -28,10 +28,10 @@ const NOT_CHECKED_OUT = 'The task branch is not checked out anywhere, so there i
 
 export async function taskStatus(folder: string, task: TaskIdentity): Promise<TaskStatusResult> {
   const { branch, checkout } = await taskCheckout(folder, task);
-  const nothing = { branch: branch?.name ?? null, head: null, files: [], limits: LIMITS };
+  const nothing = { branch: branch?.name ?? null, files: [], limits: LIMITS };
   if (!checkout) return { ...nothing, unavailable: branch ? NOT_CHECKED_OUT : NO_TASK_BRANCH };
-  const [head, files] = await Promise.all([lastCommit(checkout, 'HEAD'), readStatus(checkout, 'all')]);
-  return { ...nothing, head: head?.hash ?? null, files: files.slice(0, MAX_STATUS_FILES), unavailable: null };
+  const files = await readStatus(checkout, 'all');
+  return { ...nothing, files: files.slice(0, MAX_STATUS_FILES), unavailable: null };
 }
 
 const noChanges = (path: string) => new Error(`${path} has no uncommitted changes. Refresh and try again.`);

@@ -267,7 +267,7 @@ test("the first files without a conflict are committed but no nested repository 
   const request = vi.fn<AllHandlers['api:request']>(() => ({ ok: true, status: 200, data: { success: true, data: {} } }));
   show({
     'taskgit:local-state': () => stateWith(),
-    'taskgit:status': () => ({ head: null, branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
+    'taskgit:status': () => ({ branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
     'taskgit:commit': commit,
     'api:request': request,
   });
@@ -289,11 +289,14 @@ test('a commit shows in the section before its dialog closes, and takes only its
   let changed = 1;
   const reads: (() => void)[] = [];
   const comments: (() => void)[] = [];
+  let listFiles = () => {};
+  const limits = { maxMessage: 99, maxPaths: 2 };
   const state = () => stateWith({ branch: { ...branch, changed } });
   const files = [{ path: 'a', index: ' ', worktree: 'M' }] as StatusEntry[];
   show({
     'taskgit:local-state': () => (changed ? state() : new Promise(resolve => reads.push(() => resolve(state())))),
-    'taskgit:status': () => ({ head: null, branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
+    'taskgit:status': () =>
+      new Promise(resolve => (listFiles = () => resolve({ branch: 'WEB-4', files, unavailable: null, limits }))),
     'taskgit:commit': () => {
       changed = 0;
       return { branch: 'WEB-4', commit: 'abc', pushed: false, pushError: null };
@@ -303,6 +306,7 @@ test('a commit shows in the section before its dialog closes, and takes only its
   });
   await click('Commit');
   fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: 'Subject' } });
+  await act(async () => listFiles());
   const post = screen.queryByRole('checkbox', { name: 'Post the commit to the task as a comment', checked: false });
   if (post) fireEvent.click(post); // else an earlier test has chosen it
   fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Commit' }));
@@ -324,7 +328,7 @@ test('while a commit outlasts its dialog, none opens that would list its files',
   let end = () => {};
   show({
     'taskgit:local-state': () => stateWith(),
-    'taskgit:status': () => ({ head: null, branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
+    'taskgit:status': () => ({ branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
     'taskgit:commit': () => new Promise(resolve => (end = () => resolve(result))),
   });
   await click('Commit');

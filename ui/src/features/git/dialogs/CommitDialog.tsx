@@ -37,6 +37,8 @@ type CommitKind = 'commit' | 'push';
 interface CommitDialogProps {
   task: TaskDetail;
   identity: TaskIdentity;
+  /** The branch's last commit. */
+  head: string | undefined;
   commit: (input: CommitInput) => Promise<CommitResult>;
   /** A commit was made. The dialog stays until what is behind it shows that. */
   onDone: () => Promise<void>;
@@ -80,13 +82,13 @@ function commitComment({ commit, branch, pushed }: CommitResult, message: string
 }
 
 /** Open for as long as it is mounted. */
-export function CommitDialog({ task, identity, commit, onDone, onClose }: CommitDialogProps) {
+export function CommitDialog({ task, identity, head, commit, onDone, onClose }: CommitDialogProps) {
   const projectKey = task.project.uniq_id;
   const answer = useAnswer(() => window.qv.taskGit.status(projectKey, identity), [projectKey, identity]);
   const { value: status, loading } = answer;
   const { chosen, choose, chooseAll, reset, allChosen } = useFileChoice(status);
   // A message belongs to the commit that it was written for, so after another one it is only offered.
-  const draftKey = `@${status?.head} commit task ${task.source} ${task.id}`;
+  const [draftKey] = useState(`@${head} commit task ${task.source} ${task.id}`);
   const [typed, setTyped] = useDraft(draftKey, keyedTitle(identity));
   const earlier = useEarlierDraft<string>(draftKey);
   const [postToTask, setPostToTask] = useStoredChoice(POST_TO_TASK_KEY, ON_OR_OFF, '0');
@@ -95,6 +97,7 @@ export function CommitDialog({ task, identity, commit, onDone, onClose }: Commit
   const { begin } = useNewest();
   const message = typed.trim();
   const files = status?.files ?? [];
+  const isReading = !status && loading;
   const problem = status && files.length > 0 ? commitProblem(message, chosen.size, status.limits) : undefined;
 
   async function send(kind: CommitKind) {
@@ -159,26 +162,28 @@ export function CommitDialog({ task, identity, commit, onDone, onClose }: Commit
         }
       >
         <div className="flex min-h-0 flex-col gap-3">
-          {!status && loading && [1, 2].map(block => <Skeleton key={block} className="h-24" />)}
+          {isReading && <Skeleton className="h-24" />}
           {status?.files.length === 0 && (
             <p className="text-muted-foreground">{status.unavailable ?? 'No uncommitted changes.'}</p>
           )}
-          {status && files.length > 0 && (
-            <>
-              <div className="flex min-h-16 flex-col overflow-hidden rounded-md border">
-                <div className="flex h-8 flex-none items-center gap-2 border-b bg-well pr-1 pl-2.5">
-                  <Checkbox
-                    aria-label="Choose all files"
-                    checked={allChosen}
-                    onCheckedChange={checked => chooseAll(checked === true)}
-                  />
-                  <span className="flex-1 text-muted-foreground tabular-nums">
-                    {chosen.size} of {counted(files.length, 'file')} chosen
-                  </span>
-                  <RefreshButton loading={loading} onRefresh={reload} />
-                </div>
-                <CommitFileList files={files} chosen={chosen} onChoose={choose} />
+          {files.length > 0 && (
+            <div className="flex min-h-16 flex-col overflow-hidden rounded-md border">
+              <div className="flex h-8 flex-none items-center gap-2 border-b bg-well pr-1 pl-2.5">
+                <Checkbox
+                  aria-label="Choose all files"
+                  checked={allChosen}
+                  onCheckedChange={checked => chooseAll(checked === true)}
+                />
+                <span className="flex-1 text-muted-foreground tabular-nums">
+                  {chosen.size} of {counted(files.length, 'file')} chosen
+                </span>
+                <RefreshButton loading={loading} onRefresh={reload} />
               </div>
+              <CommitFileList files={files} chosen={chosen} onChoose={choose} />
+            </div>
+          )}
+          {(isReading || files.length > 0) && (
+            <>
               {earlier && (
                 <EarlierText text={earlier.value} when="before the last commit" onUse={earlier.use} onDiscard={earlier.discard} />
               )}
@@ -187,7 +192,7 @@ export function CommitDialog({ task, identity, commit, onDone, onClose }: Commit
                   autoFocus
                   dir="auto"
                   className="w-full"
-                  maxLength={status.limits.maxMessage}
+                  maxLength={status?.limits.maxMessage}
                   value={typed}
                   onFocus={({ target }) => target.selectionEnd === 0 && target.setSelectionRange(typed.length, typed.length)}
                   onChange={e => setTyped(e.target.value)}

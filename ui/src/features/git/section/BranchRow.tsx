@@ -102,7 +102,14 @@ export function BranchRow({ git, branch }: { git: TaskGit; branch: TaskBranchSta
       </div>
       <ChangesDialog open={dialog === 'changes'} onClose={close} task={task} identity={identity} branch={branch} />
       {checkout && dialog === 'commit' && (
-        <CommitDialog task={task} identity={identity} commit={commit} onDone={git.reload} onClose={close} />
+        <CommitDialog
+          task={task}
+          identity={identity}
+          head={branch.lastCommit?.hash}
+          commit={commit}
+          onDone={git.reload}
+          onClose={close}
+        />
       )}
     </>
   );
