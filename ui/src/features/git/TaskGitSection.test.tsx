@@ -140,17 +140,20 @@ test('a failed push stays readable when an earlier reload ends after it', async 
   screen.getByText('Refused.');
 });
 
-test('what was merged elsewhere shows after a Refresh, and neither a return to the window nor a failed push reads anything', async () => {
+test('what was done elsewhere shows after a failed push and after a Refresh, and a return to the window reads nothing', async () => {
   let answer: BranchGithubState = { ...github, pr };
-  const read = vi.fn<AllHandlers['taskgit:local-state']>(() => stateWith({ branch: { ...branch, ahead: 1 } }));
+  let behind = 0;
+  const read = vi.fn<AllHandlers['taskgit:local-state']>(() => stateWith({ branch: { ...branch, ahead: 1, behind } }));
   const push = () => Promise.reject(new Error('Refused.'));
   show({ 'taskgit:local-state': read, 'taskgit:github-state': () => answer, 'taskgit:push': push });
   await screen.findByRole('button', { name: 'Merge' });
-  answer = { ...github, pr: { ...pr, state: 'MERGED' } };
   fireEvent.focus(window);
-  await click('Push');
-  await screen.findByText('Refused.');
   expect(read).toHaveBeenCalledTimes(1);
+  behind = 2;
+  await click('Push');
+  await screen.findByText('2 behind');
+  screen.getByText('Refused.');
+  answer = { ...github, pr: { ...pr, state: 'MERGED' } };
   await click('Refresh');
   await screen.findByText('Merged');
   expect(screen.queryByText('Refused.')).toBeNull();

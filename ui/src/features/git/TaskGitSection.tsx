@@ -40,6 +40,9 @@ function Content({ git, compact }: { git: TaskGit; compact: boolean }) {
   );
 }
 
+/** The button that was clicked may be the last thing in sight. */
+const bringIntoSight = (box: HTMLElement | null) => box?.scrollIntoView({ block: 'nearest' });
+
 function Section({ task, compact = false }: TaskGitSectionProps) {
   const git = useTaskGit(task);
   const github = git.state?.repo?.github;
@@ -53,7 +56,13 @@ function Section({ task, compact = false }: TaskGitSectionProps) {
     <SectionCard title="Git" icon={<GitBranch />} actions={actions} className="[&_h2]:uppercase">
       <div aria-busy={!git.state && git.loading} className="@container flex flex-col gap-2.5">
         <Content git={git} compact={compact} />
-        {git.error && <InlineError message={git.error} className="wrap-anywhere" />}
+        {git.error && (
+          <InlineError
+            ref={git.isRefused ? bringIntoSight : null}
+            message={git.error}
+            className="scroll-mb-14 wrap-anywhere" // the details pane has a row of buttons at its lower end
+          />
+        )}
       </div>
     </SectionCard>
   );

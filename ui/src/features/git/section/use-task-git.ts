@@ -1,5 +1,5 @@
 import { useCallback, useContext, useEffect, useState } from 'react';
-import { NEW_COMMITS, type BranchGithubState, type TaskLocalAnswer } from '#contract/taskgit.js';
+import type { BranchGithubState, TaskLocalAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
 import { onPageEvent } from '../../../api/page-events.js';
 import { InSight } from '../../../api/poll.js';
@@ -94,7 +94,7 @@ export function useTaskGit(task: TaskDetail) {
       await readAgain();
       return true;
     } catch (e) {
-      if (sentenceOf(e) === NEW_COMMITS) void readAgain();
+      void readAgain(); // what stood in the way may be news, such as a colleague's commits
       setRefusal(sentenceOf(e));
       return false;
     } finally {
@@ -108,5 +108,18 @@ export function useTaskGit(task: TaskDetail) {
   /** Undefined until GitHub has answered. */
   const github = state?.repo && state.branch?.name === known?.branch ? known?.github : undefined;
 
-  return { task, projectKey, identity, state, github, error: refusal ?? loadError, loading, running, reload, run, buttonFor };
+  return {
+    task,
+    projectKey,
+    identity,
+    state,
+    github,
+    error: refusal ?? loadError,
+    isRefused: refusal !== null,
+    loading,
+    running,
+    reload,
+    run,
+    buttonFor,
+  };
 }
