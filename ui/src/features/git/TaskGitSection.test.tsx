@@ -254,6 +254,21 @@ test('a merge that GitHub has only queued is not called merged', async () => {
   expect(success).not.toHaveBeenCalled();
 });
 
+test("a failing check's follow-up task is not offered again where a colleague has made it, unless that is closed", async () => {
+  const check = (name: string) => ({ name, workflow: null, state: 'FAILURE', bucket: 'fail' as const, link: null });
+  const failing = { ...pr, checks: { ...checks, failed: 2 } };
+  const followUp = (name: string, case_no: number, legend: number) => ({ title: `Fix failing check: ${name}`, case_no, legend });
+  fakeQv({
+    'taskgit:local-state': () => stateWith(),
+    'taskgit:github-state': () => ({ ...github, pr: failing }),
+    'taskgit:pr-checks': () => ({ available: true, reason: null, checks: [check('unit'), check('lint')] }),
+  });
+  const subtasks = [followUp('unit', 7, 1), followUp('lint', 8, 3)];
+  render(<TaskGitSection task={{ ...taskOf(4), subtasks } as TaskDetail} />, { wrapper: KitProvider });
+  await screen.findByText('Follow-up #7');
+  expect(screen.getAllByRole('button', { name: /Create follow-up task/ })).toHaveLength(1);
+});
+
 test("the first files without a conflict are committed but no nested repository and nothing just taken out of git, and a failed push still leaves a comment on the task's server", async () => {
   const errors = vi.spyOn(toast, 'error');
   const entry = (path: string, index: string, worktree: string) =>

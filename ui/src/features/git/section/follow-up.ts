@@ -4,7 +4,7 @@ import { promptData, promptName } from '#contract/prompt-data.js';
 import type { PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
 import type { AgentTool } from '#contract/tools.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
-import { addTask, notifyTaskUpdated, type NewTask } from '../../../api/tasks.js';
+import { CLOSED_LEGEND, addTask, fetchTaskDetail, notifyTaskUpdated, type NewTask } from '../../../api/tasks.js';
 import { startAgentWithRequest, taskStartPrompt } from '../../agent-work/index.js';
 
 const FOLLOW_UP_TITLE_PREFIX = 'Fix failing check: ';
@@ -34,7 +34,15 @@ const failureSentence = (name: string, number: number, url: string | null): stri
 /** What was made stands here, as the list of checks is drawn anew after a merge, and would offer the same again. */
 const made = new Map<string, NewTask>();
 const madeKey = ({ task, pr, check }: FailingCheck) => `${task.source} ${task.id} ${pr.number} ${checkKey(check)}`;
-export const followUpFor = (failing: FailingCheck): NewTask | undefined => made.get(madeKey(failing));
+
+type FollowUp = Pick<NewTask, 'id' | 'case_no'>;
+
+/** One that a colleague has made, or that was made before the app's last start, is known by its title. */
+export function followUpFor(failing: FailingCheck): FollowUp | undefined {
+  const isOpenFollowUp = ({ title, legend }: TaskDetail['subtasks'][number]) =>
+    title === followUpTitle(failing.check) && legend !== CLOSED_LEGEND;
+  return made.get(madeKey(failing)) ?? failing.task.subtasks.find(isOpenFollowUp);
+}
 
 export async function createFollowUp(failing: FailingCheck): Promise<NewTask> {
   const { task, pr, check } = failing;
@@ -56,11 +64,12 @@ export async function createFollowUp(failing: FailingCheck): Promise<NewTask> {
 /** The agent works where the task's own branch is checked out, since that is what the check has tested. */
 export async function sendFollowUp(
   agent: AgentTool,
-  followUp: NewTask,
+  { id }: FollowUp,
   failing: FailingCheck,
   checkout: string | null,
 ): Promise<void> {
   const { task, pr, check } = failing;
+  const { message: _, ...followUp } = await fetchTaskDetail(id, task.source); // it says what the prompt says
   const prompt = [
     taskStartPrompt(followUp),
     failureSentence(promptData(check.name), pr.number, pr.url && promptName(pr.url)),
