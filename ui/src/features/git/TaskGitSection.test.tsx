@@ -241,17 +241,21 @@ test('a merge takes what the pull request had when its dialog was opened, and a 
   await waitFor(() => expect(merge.mock.calls.map(([, { headSha }]) => headSha)).toEqual(['seen', 'seen']));
 });
 
-test('a merge that GitHub has only queued is not called merged', async () => {
+test('a merge that GitHub has only queued is not called merged, and none of the sections offers it while GitHub is asked', async () => {
   const [success, info] = [vi.spyOn(toast, 'success'), vi.spyOn(toast, 'info')];
+  const merge = vi.fn(() => pr);
   show({
     'taskgit:local-state': () => stateWith(),
-    'taskgit:github-state': () => ({ ...github, pr }),
-    'taskgit:merge': () => pr,
+    'taskgit:github-state': () => (merge.mock.calls.length > 0 ? new Promise<never>(() => {}) : { ...github, pr }),
+    'taskgit:merge': merge,
   });
-  await click('Merge');
+  render(<TaskGitSection task={taskOf(4)} compact />, { wrapper: KitProvider });
+  await waitFor(() => expect(screen.getAllByRole('button', { name: 'Merge' })).toHaveLength(2));
+  fireEvent.click(screen.getAllByRole('button', { name: 'Merge' })[0]!);
   fireEvent.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Merge' }));
   await waitFor(() => expect(info).toHaveBeenCalled());
   expect(success).not.toHaveBeenCalled();
+  await waitFor(() => expect(screen.queryAllByRole('button', { name: 'Merge' })).toEqual([]));
 });
 
 test("a failing check's follow-up task is not offered again where a colleague has made it, unless that is closed", async () => {

@@ -18,7 +18,12 @@ function useTaskIdentity(task: TaskDetail) {
 }
 
 /** A task's tab and the details pane show its section side by side. What is read for one of them also shows in the other. */
-const mountedSections = new Set<{ taskUniqId: string; follow: (reading: Promise<TaskLocalAnswer>) => Promise<unknown> }>();
+const mountedSections = new Set<{
+  taskUniqId: string;
+  follow: (reading: Promise<TaskLocalAnswer>) => Promise<unknown>;
+  forgetGithub: () => void;
+}>();
+const sectionsOf = (taskUniqId: string) => [...mountedSections].filter(section => section.taskUniqId === taskUniqId);
 
 export type TaskGit = ReturnType<typeof useTaskGit>;
 
@@ -55,13 +60,13 @@ export function useTaskGit(task: TaskDetail) {
     [begin, projectKey],
   );
   useEffect(() => {
-    const section = { taskUniqId: identity.taskUniqId, follow };
+    const section = { taskUniqId: identity.taskUniqId, follow, forgetGithub: () => setKnown(undefined) };
     mountedSections.add(section);
     return () => void mountedSections.delete(section);
   }, [identity, follow]);
 
   const read = useCallback(async () => {
-    const sections = [...mountedSections].filter(section => section.taskUniqId === identity.taskUniqId);
+    const sections = sectionsOf(identity.taskUniqId);
     if (sections.length === 0) return;
     const reading = window.qv.taskGit.localState(projectKey, identity);
     await Promise.all(sections.map(section => section.follow(reading)));
@@ -90,7 +95,7 @@ export function useTaskGit(task: TaskDetail) {
     try {
       await work();
       // What GitHub said before no longer holds, and must not offer the same action again.
-      if (action === 'pr' || action === 'merge') setKnown(undefined);
+      if (action === 'pr' || action === 'merge') sectionsOf(identity.taskUniqId).forEach(section => section.forgetGithub());
       await readAgain();
       return true;
     } catch (e) {
