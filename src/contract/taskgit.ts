@@ -124,6 +124,8 @@ export interface BranchGithubState {
   pr: PullRequestView | null;
   /** Why the pull request could not be looked up. */
   prError: string | null;
+  /** The branch has commits that its merged or closed pull request lacks. */
+  isOutgrown: boolean;
 }
 
 /** `folder` is null when the project has no code folder that is there. Test `repo` to reach the rest of a state. */

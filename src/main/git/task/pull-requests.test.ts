@@ -114,7 +114,7 @@ test.each([
   ['gh', 'exec "$GH" "$@"'],
   ['a gh that cannot name the commit', 'case "$*" in *--help) exit;; *--match-head*) exit 1;; *) exec "$GH" "$@";; esac'],
 ])('with %s a merge takes nothing that was pushed after the user had looked', async (_, script) => {
-  const { folder, clone, origin } = await branchWithWork();
+  const { folder, repo, clone, origin } = await branchWithWork();
   vi.stubEnv('GH', execFileSync('which', ['gh'], { encoding: 'utf8' }).trim());
   useScriptedGh(script);
   await createPullRequest(folder, input);
@@ -126,6 +126,9 @@ test.each([
   await expect(mergePullRequest(folder, known)).rejects.toThrow('has new commits');
   expect(await taskGitState(folder, task)).toMatchObject({ pr: { state: 'OPEN' } });
   expect(await mergePullRequest(folder, mergeOf(origin))).toMatchObject({ state: 'MERGED' });
+  expect(await taskGitState(folder, task)).toMatchObject({ isOutgrown: false });
+  repo.commit('Later work');
+  expect(await taskGitState(folder, task)).toMatchObject({ isOutgrown: true });
 });
 
 test("a stranger's fork cannot pass its pull request off as the task's, but the user's own can", async () => {

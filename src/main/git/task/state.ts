@@ -3,14 +3,16 @@ import type { TaskIdentity } from '../../../contract/task.js';
 import type {
   BranchGithubState,
   BranchList,
+  PullRequestView,
   RepositoryFacts,
   TaskBranchState,
   TaskGitState,
   TaskLocalState,
 } from '../../../contract/taskgit.js';
+import { fetchFailure } from '../fetch.js';
 import { ghState } from '../gh-state.js';
 import { pullRequestFor } from '../pull-request-view.js';
-import { UNCOUNTED, aheadBehind, lastCommit, localRef, originRef } from '../refs.js';
+import { UNCOUNTED, aheadBehind, lastCommit, localRef, originRef, refExists } from '../refs.js';
 import { repository, repositoryProblem, requireRepository } from '../repository.js';
 import { countChanges } from '../status.js';
 import { findTaskBranch, refOf, shownCheckoutOf } from './branch.js';
@@ -36,14 +38,25 @@ async function branchState(root: string, list: BranchList, branch: TaskBranch): 
   return { ...branch, worktree, ...(isUnfinished && { isUnfinished }), ...counts, changed: changes, lastCommit: commit };
 }
 
-const NO_PULL_REQUEST = { pr: null, prError: null };
+const NO_PULL_REQUEST = { pr: null, prError: null, isOutgrown: false };
+
+async function isOutgrown(repo: RepositoryFacts, branch: string, { state, headSha }: PullRequestView): Promise<boolean> {
+  if ((state !== 'MERGED' && state !== 'CLOSED') || !headSha) return false;
+  const { root } = repo;
+  const tip = (await refExists(root, localRef(branch))) ? localRef(branch) : originRef(branch);
+  const missing = async () => (await aheadBehind(root, tip, headSha)).ahead;
+  // GitHub's "Update branch" makes a commit that the clone may not know.
+  if ((await missing()) === null) await fetchFailure(repo, headSha);
+  return (await missing()) !== 0;
+}
 
 async function pullRequestState(repo: RepositoryFacts, head: string): Promise<Omit<BranchGithubState, 'gh'>> {
   try {
     const canAsk = repo.github && (await ghState()).authenticated;
-    return { pr: canAsk ? await pullRequestFor(repo, head) : null, prError: null };
+    const pr = canAsk ? await pullRequestFor(repo, head) : null;
+    return pr ? { pr, prError: null, isOutgrown: await isOutgrown(repo, head, pr) } : NO_PULL_REQUEST;
   } catch (error) {
-    return { pr: null, prError: sentenceOf(error) };
+    return { ...NO_PULL_REQUEST, prError: sentenceOf(error) };
   }
 }
 

@@ -34,8 +34,7 @@ const counts = { ahead: 0, behind: 0, changed: 0 };
 const branch: TaskBranchState = { name: 'WEB-4', local: true, remote: true, worktree: '/shop', lastCommit: null, ...counts };
 const checks = { passed: 0, failed: 0, pending: 0 };
 const pr = { number: 9, title: 'Login', url: null, state: 'OPEN', head: 'WEB-4', base: 'main', checks } as PullRequestView;
-const merged: PullRequestView = { ...pr, state: 'MERGED', headSha: 'a1b2c3d4e5f6' };
-const lastCommit = { hash: 'a1b2c3', subject: 'Work', when: 'now' };
+const merged: PullRequestView = { ...pr, state: 'MERGED' };
 
 const noSearch = { missing: null, detectedFrom: null, candidates: [] };
 const stateWith = (change: Partial<TaskRepositoryState> = {}): TaskLocalAnswer => ({
@@ -52,6 +51,7 @@ const github: BranchGithubState = {
   gh: { installed: true, authenticated: true, account: null },
   pr: null,
   prError: null,
+  isOutgrown: false,
 };
 
 function show(handlers: Partial<AllHandlers>) {
@@ -93,13 +93,8 @@ test.each<[string, TaskLocalAnswer, string[], Partial<BranchGithubState>?]>([
     { gh: { installed: true, authenticated: false, unconfirmed: true, account: null } },
   ],
   ['Draft', stateWith(), ['Terminal', 'Changes', 'Commit'], { pr: { ...pr, state: 'DRAFT' } }],
-  ['Merged', stateWith({ branch: { ...branch, lastCommit } }), ['Terminal', 'Changes', 'Commit'], { pr: merged }],
-  [
-    'Merged',
-    stateWith({ branch: { ...branch, lastCommit: { ...lastCommit, hash: 'd4e5f6' } } }),
-    ['Terminal', 'Changes', 'Commit', 'Create pull request'],
-    { pr: merged },
-  ],
+  ['Merged', stateWith(), ['Terminal', 'Changes', 'Commit'], { pr: merged }],
+  ['Merged', stateWith(), ['Terminal', 'Changes', 'Commit', 'Create pull request'], { pr: merged, isOutgrown: true }],
 ])('where it says "%s", only what can be done is offered', async (text, state, offered, change) => {
   show({ 'taskgit:local-state': () => state, 'taskgit:github-state': () => ({ ...github, ...change }) });
   await screen.findByText(text, { exact: false });

@@ -62,10 +62,6 @@ function NewPullRequest({ git, state, branch }: PullRequestAreaProps) {
   );
 }
 
-/** Work has gone on in the branch after its pull request was merged or closed. */
-const isOutgrown = (pr: PullRequestView, { lastCommit }: TaskBranchState): boolean =>
-  (pr.state === 'MERGED' || pr.state === 'CLOSED') && lastCommit !== null && !pr.headSha?.startsWith(lastCommit.hash);
-
 function PullRequestOrHint(props: PullRequestAreaProps) {
   const { git, state, branch } = props;
   const { github } = git;
@@ -91,7 +87,7 @@ function PullRequestOrHint(props: PullRequestAreaProps) {
   return (
     <>
       {pr && <PullRequestCard key={pr.number} git={git} pr={pr} branch={branch} />}
-      {(!pr || isOutgrown(pr, branch)) && <NewPullRequest {...props} />}
+      {(!pr || github.isOutgrown) && <NewPullRequest {...props} />}
     </>
   );
 }
