@@ -308,7 +308,8 @@ test('a commit shows in the section before its dialog closes, and takes only its
   const comments: (() => void)[] = [];
   let listFiles = () => {};
   const limits = { maxMessage: 99, maxPaths: 2 };
-  const state = () => stateWith({ branch: { ...branch, changed } });
+  const state = () =>
+    stateWith({ branch: { ...branch, changed, lastCommit: { hash: changed ? 'a1' : 'b2', subject: 'Work', when: 'now' } } });
   const files = [{ path: 'a', index: ' ', worktree: 'M' }] as StatusEntry[];
   show({
     'taskgit:local-state': () => (changed ? state() : new Promise(resolve => reads.push(() => resolve(state())))),
@@ -336,6 +337,9 @@ test('a commit shows in the section before its dialog closes, and takes only its
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
   expect(screen.queryByText('1 uncommitted')).toBeNull();
   await click('Commit');
+  const useEarlier = await screen.findByRole('button', { name: 'Use it' });
+  expect(fireEvent.mouseDown(useEarlier)).toBe(false); // the message keeps the keyboard
+  fireEvent.click(useEarlier);
   await screen.findByDisplayValue('The next one');
 });
 

@@ -29,7 +29,8 @@ export const EarlierText = ({ text, when, onUse, onDiscard }: EarlierTextProps) 
   <Callout
     action={
       <>
-        <Button size="sm" onClick={onUse}>
+        {/* The text field keeps the keyboard, as this button goes. */}
+        <Button size="sm" onMouseDown={event => event.preventDefault()} onClick={onUse}>
           Use it
         </Button>
         <Button size="sm" kind="quiet" onClick={onDiscard}>
