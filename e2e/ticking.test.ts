@@ -64,6 +64,15 @@ test.each([
   await expect.poll(done).toEqual(['One', 'Two', 'Three']);
 });
 
+test('a wiki page: each click removes the action item that it was meant for', { retry: 2 }, async () => {
+  await openPage();
+  const item = (name: string) => page.getByRole('listitem').filter({ hasText: name });
+  await item('Six').waitFor();
+  for (const name of ['One', 'Two', 'Three']) await clickAsAimed(item(name).getByRole('button', { name: 'Remove action item' }));
+  await expect.poll(() => [...desktop.world.wiki.actions].map(({ text }) => text)).toEqual(['Four', 'Five', 'Six']);
+  await item('Three').waitFor({ state: 'detached' });
+});
+
 test('the spreadsheet: tasks that are closed one after the other stay until the hand rests', { retry: 2 }, async () => {
   await startAnew({ 'qv.taskList.view': 'spreadsheet' });
   await button('Tasks').click();

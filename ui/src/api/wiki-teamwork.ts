@@ -72,7 +72,7 @@ export const setWikiActionItemDone = (itemId: number, done: boolean, source: Sou
   saveByHand(() => flipTo(done, async () => (await wikiPost(`action-items/toggle/${idInPath(itemId)}`, source))['is_done']));
 
 export async function deleteWikiActionItem(itemId: number, source: Source): Promise<void> {
-  await wikiPost(`action-items/delete/${idInPath(itemId)}`, source);
+  await saveByHand(() => wikiPost(`action-items/delete/${idInPath(itemId)}`, source));
 }
 
 export async function wikiWatch(docId: number, source: Source): Promise<{ page: boolean }> {

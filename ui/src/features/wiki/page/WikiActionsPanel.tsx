@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, type FormEvent } from 'react';
+import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
 import { Trash2 } from 'lucide-react';
 import { usePlaces } from '../../../api/hand-rests.js';
 import type { Source } from '../../../api/source.js';
@@ -6,6 +6,7 @@ import type { WikiActionItem } from '../../../api/wiki-records.js';
 import { deleteWikiActionItem, saveWikiActionItem, setWikiActionItemDone, wikiActionItems } from '../../../api/wiki-teamwork.js';
 import { Button } from '../../../kit/button.js';
 import { Checkbox } from '../../../kit/checkbox.js';
+import { cx } from '../../../kit/cx.js';
 import { DateField } from '../../../kit/date-field.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { TextField } from '../../../kit/text-field.js';
@@ -26,15 +27,16 @@ interface ActionRowProps {
   canEdit: boolean;
   /** Told what the server has saved. */
   onDone: (isDone: boolean) => void;
-  onRemoved: () => void;
 }
 
-function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, canEdit, onDone, onRemoved }: ActionRowProps) {
+function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, canEdit, onDone }: ActionRowProps) {
   const [, save] = useSaving();
+  // The list is read again once the hand rests. Until then the row leaves a gap, or the next one would lie under the next click.
+  const [isRemoved, setIsRemoved] = useState(false);
   const textId = useId();
   const facts = dotted(assignee, due_date && `Due ${formatDueDate(due_date)}`);
   return (
-    <li className="group flex items-start gap-2 px-3 py-1.5 hover:bg-hover">
+    <li className={cx('group flex items-start gap-2 px-3 py-1.5 hover:bg-hover', isRemoved && 'invisible')}>
       <Checkbox
         className="mt-[3px]"
         aria-label={is_done ? 'Mark as open' : 'Mark as done'}
@@ -55,7 +57,7 @@ function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, ca
           label="Remove"
           aria-label="Remove action item"
           icon={<Trash2 />}
-          onClick={() => save(() => deleteWikiActionItem(id, source).then(onRemoved))}
+          onClick={() => save(() => deleteWikiActionItem(id, source).then(() => setIsRemoved(true)))}
         />
       )}
     </li>
@@ -130,7 +132,6 @@ export function WikiActionsPanel({ docId, source, reloads, canEdit, onCount }: W
   useEffect(() => onCount(openCount), [onCount, openCount]);
   const showDone = (id: number, is_done: boolean) =>
     items.patch(list => list.map(item => (item.id === id ? { ...item, is_done } : item)));
-  const dropRow = (id: number) => items.patch(list => list.filter(item => item.id !== id));
   return (
     <ViewState {...items} placeholder={<PanelPlaceholder />}>
       {items.value?.length === 0 ? (
@@ -138,14 +139,7 @@ export function WikiActionsPanel({ docId, source, reloads, canEdit, onCount }: W
       ) : (
         <ul className="py-1.5">
           {[...open, ...done].map(item => (
-            <ActionRow
-              key={item.id}
-              item={item}
-              source={source}
-              canEdit={canEdit}
-              onDone={isDone => showDone(item.id, isDone)}
-              onRemoved={() => dropRow(item.id)}
-            />
+            <ActionRow key={item.id} item={item} source={source} canEdit={canEdit} onDone={isDone => showDone(item.id, isDone)} />
           ))}
         </ul>
       )}
