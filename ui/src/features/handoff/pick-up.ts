@@ -96,8 +96,6 @@ async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, is
   if (!taskId) throw new Error('This handoff page is not linked to a task.');
 
   const purpose = merged ? 'custom' : (HANDOFF_PURPOSES[record.state ?? 'done'] ?? 'work');
-  if (!asked && purpose === 'qa' && (await isInAutomaticQa(taskId)))
-    throw new AskFirst('Automatic QA tests each new commit of its pull request on this computer.');
   // A label that is none of the app's own was written by whoever made the item.
   const stateLabel = record.state ? record.stateLabel : promptData(record.stateLabel);
   const lines = [
@@ -107,6 +105,7 @@ async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, is
     'When your part is done, hand the task on with create_handoff: the state, who is next, what you did and the next step.',
   ];
   const extra = lines.filter(Boolean).join('\n');
+  const checkFirstStart = onlyFirstStart(record, parseServerTime(pageModified) ?? 0);
   const { profile } = await launchTaskAgent({
     task: { id: taskId, source: record.source },
     choose: (profiles, task) => handoffAgentProfile(profiles, task, purpose, Boolean(asked)),
@@ -114,7 +113,11 @@ async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, is
     extra,
     asked,
     isUnread: !isSure,
-    check: asked ? undefined : onlyFirstStart(record, parseServerTime(pageModified) ?? 0),
+    async check(task, own) {
+      if (!isSure && purpose === 'qa' && (await isInAutomaticQa(taskId)))
+        throw new AskFirst('Automatic QA tests each new commit of its pull request on this computer.');
+      if (!asked) await checkFirstStart(task, own);
+    },
   });
   return profile.name;
 }

@@ -237,15 +237,18 @@ test('the offer to start an agent goes once the handoff is picked up from the in
   expect([spinoffs.length, offers().length]).toEqual([1, 0]);
 });
 
-test("whoever starts an agent on a colleague's branch first hears which settings it brings", async () => {
+test.each<[string, () => void]>([
+  ['This branch changes .mcp.json.', () => (unread = 'This branch changes .mcp.json.')],
+  ['Automatic QA tests each new commit', () => ([qaAgents, isQaAutomatic] = [{ 4: { id: 2 } }, true])],
+])('whoever starts an agent on a handoff first hears what speaks against it: %s', async (reason, prepare) => {
   useHandoffSettings.setState({ pickup: 'ask' });
   await pass(0);
   handOver('ready_for_qa');
   await pass(60_000);
-  unread = 'This branch changes .mcp.json.';
+  prepare();
   await startAgentFromInboxItem(useInbox.getState().items[0]!);
   expect(spinoffs).toEqual([]);
-  expect(toast.getHistory().at(-1)).toMatchObject({ description: unread });
+  expect(toast.getHistory().at(-1)).toMatchObject({ description: expect.stringContaining(reason) as string });
   expect(useInbox.getState().items[0]!.read).toBe(false);
   offers().at(-1)!.onClick();
   await pass(0);
