@@ -7,6 +7,7 @@ import { EmptyState } from '../../kit/empty-state.js';
 import { List } from '../../kit/list.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { Segmented } from '../../kit/segmented.js';
+import { useSteady } from '../../kit/use-steady.js';
 import { View, ViewHeader } from '../../kit/view.js';
 import { formatUpdatedAgo } from '../../shared/format/format-time.js';
 import { useInboxSyncStatus } from '../../stores/inbox-sync.js';
@@ -48,7 +49,10 @@ function EmptyInbox({ archive }: { archive: boolean }) {
 }
 
 export function InboxView() {
-  const { items, markAllRead, clearArchived } = useInbox();
+  const { items: latest, markAllRead, clearArchived } = useInbox();
+  // Agents at work send one row after the other, and each would push another one under the click.
+  const order = useSteady(latest.map(({ id }) => id));
+  const items = order.value.flatMap(id => latest.find(item => item.id === id) ?? []);
   const [filter, setFilter] = useState<InboxFilter>('all');
   const [inArchive, setInArchive] = useState(false);
   const [now, setNow] = useState(Date.now);
@@ -93,7 +97,7 @@ export function InboxView() {
         <EmptyInbox archive={inArchive} />
       ) : (
         <ScrollArea className="flex-1">
-          <List role="list" aria-label={inArchive ? 'Archived' : 'Inbox'}>
+          <List role="list" aria-label={inArchive ? 'Archived' : 'Inbox'} onPointerMove={order.onPointerMove}>
             {rows.map(item => (
               <InboxRow key={item.id} item={item} age={formatUpdatedAgo(item.at, now, AGE_MAX_DAYS)} />
             ))}

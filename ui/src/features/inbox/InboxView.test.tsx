@@ -1,0 +1,29 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { fakeQv } from '../../../../dev/fake-qv.js';
+import { KitProvider } from '../../kit/provider.js';
+import { useInbox } from '../../stores/inbox.js';
+import { InboxView } from './InboxView.js';
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test('no row moves under the pointer while agents at work send further ones', () => {
+  vi.useFakeTimers();
+  fakeQv({});
+  const arrive = (title: string, at: number) =>
+    act(() => useInbox.getState().upsert({ id: title, source: 'activity', title, at, attention: false }));
+  const titles = () => screen.getAllByRole('listitem').map(({ textContent }) => /One|Two|Three/.exec(textContent)?.[0]);
+  arrive('One', 1);
+  arrive('Two', 2);
+  render(<InboxView />, { wrapper: KitProvider });
+
+  fireEvent.pointerMove(screen.getByText('One'));
+  arrive('Three', 3);
+  expect(titles()).toEqual(['Two', 'One']);
+  act(() => void vi.advanceTimersByTime(1000));
+  expect(titles()).toEqual(['Three', 'Two', 'One']);
+});
