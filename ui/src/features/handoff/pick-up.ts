@@ -127,6 +127,7 @@ export async function startAgentFromInboxItem(event: InboxEvent, { inBackground,
   const { id, handoff } = event;
   if (!handoff) return;
   const asked = !inBackground && userAsks();
+  const question = `${id}-question`;
   await startOnce(id, async () => {
     const told = toast.loading(`Starting an agent on ${handoff.taskKey}...`);
     try {
@@ -135,7 +136,9 @@ export async function startAgentFromInboxItem(event: InboxEvent, { inBackground,
     } catch (e) {
       if (e instanceof AskFirst) {
         const action = { label: 'Start agent', onClick: () => void startAgentFromInboxItem(event, { isSure: true }) };
-        return void toast.warning(event.title, { id: told, description: e.message, duration: PICKUP_TOAST_MS, action });
+        const stay = inBackground ? UNTIL_DISMISSED : { duration: PICKUP_TOAST_MS };
+        toast.dismiss(told);
+        return void toast.warning(event.title, { id: question, description: e.message, action, ...stay });
       }
       if (!(e instanceof NoLongerWaits)) {
         const untilSeen = inBackground && { description: event.title, ...UNTIL_DISMISSED };
@@ -143,7 +146,7 @@ export async function startAgentFromInboxItem(event: InboxEvent, { inBackground,
       }
       toast.info(e.message, { id: told });
     }
-    toast.dismiss(id); // the offer to start, which would now start a second agent
+    for (const offer of [id, question]) toast.dismiss(offer); // it would now start a second agent
     useInbox.getState().markRead(id); // only now: after a start that failed or was cut off, the work still waits
   });
 }

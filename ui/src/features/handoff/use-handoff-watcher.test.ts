@@ -248,7 +248,8 @@ test.each<[string, () => void]>([
   prepare();
   await startAgentFromInboxItem(useInbox.getState().items[0]!);
   expect(spinoffs).toEqual([]);
-  expect(toast.getHistory().at(-1)).toMatchObject({ description: expect.stringContaining(reason) as string });
+  const question = expect.objectContaining({ description: expect.stringContaining(reason) as string }) as object;
+  expect(toast.getToasts()).toContainEqual(question);
   expect(useInbox.getState().items[0]!.read).toBe(false);
   offers().at(-1)!.onClick();
   await pass(0);
@@ -304,6 +305,7 @@ test.each<[string, HandoffState, () => void, number]>([
   handOver(state);
   await pass(60_000);
   expect([spinoffs.length, offers().map(({ label }) => label)]).toEqual(started ? [1, []] : [0, ['Start agent']]);
+  if (!started) expect(toast.getToasts()).toMatchObject([{ duration: Infinity }]); // nobody may be there to read it now
   expect(useInbox.getState().items[0]!.read).toBe(started === 1);
 });
 
