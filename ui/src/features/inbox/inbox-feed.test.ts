@@ -282,8 +282,8 @@ test('only a wiki notice that comes later is announced; a handoff is not told tw
 
   world.qd.broken = 'notifications';
   world.v4.notices = [
-    notice(4, { document_id: 9, type: 'action_item' }),
-    notice(3, { document_id: 9 }),
+    notice(4, { document_id: 9 }),
+    notice(3, { document_id: 9, type: 'action_item' }),
     notice(2, { document_id: null }),
     notice(1),
   ];
@@ -298,8 +298,10 @@ test('the mention of a handoff stays away, also when the work has been handed on
   useInbox
     .getState()
     .upsert({ id: 'handoff-qd-1', source: 'handoff', title: 'Bo handed D-4 to you', at: Date.now(), attention: true, handoff });
-  world.qd.notices = [notice(2, { document_id: 9, created: ago(-1) }), notice(1, { document_id: 9, created: ago(1) })];
-  expect(await newsIn(2)).toEqual(['Notice 2 on "Rules"']);
+  // All of them may have waited for the app to start, and are older than its row.
+  const onPage = (id: number, type = 'mention') => notice(id, { document_id: 9, type, created: ago(60) });
+  world.qd.notices = [onPage(3), onPage(2), onPage(1, 'action_item')];
+  expect(await newsIn(2)).toEqual(['Notice 3 on "Rules"']);
   world.actionItems = [];
   expect(await newsIn(2)).toEqual([]);
 });

@@ -4,7 +4,6 @@ import { myOpenHandoffs } from '../../../api/handoffs.js';
 import { isNotConnected } from '../../../api/request.js';
 import type { Source } from '../../../api/source.js';
 import { wikiNotices, type WikiNotice } from '../../../api/wiki-notices.js';
-import { parseServerTime } from '../../../shared/format/dates.js';
 import { useInbox } from '../../../stores/inbox.js';
 import { rowTime, upsert } from './rows.js';
 
@@ -30,13 +29,18 @@ export async function feedWikiNotifications(source: Source, signal: AbortSignal)
   const [notices, handoffs] = await Promise.all([noticesOf(source), myOpenHandoffs(source).catch(() => [])]);
   signal.throwIfAborted();
   if (!notices) return;
-  const told = useInbox.getState().items.filter(({ handoff }) => handoff?.source === source);
-  const untold = handoffs.filter(({ itemId }) => !told.some(({ handoff }) => handoff!.itemId === itemId));
-  /** A handoff gives its receiver an action item and mentions them. It has a row of its own; what its sender writes later has none. */
-  function isHandoff({ type, actor, document_id, created }: WikiNotice): boolean {
+  const told = useInbox.getState().items.flatMap(({ handoff }) => (handoff?.source === source ? handoff : []));
+  /**
+   * A handoff gives its receiver an action item, and then mentions them. It has a row of its own; what its sender writes later has
+   * none, also when all of that has waited for the app to start.
+   */
+  function isHandoff(notice: WikiNotice): boolean {
+    const { type, actor, document_id } = notice;
+    const onPage = notices!.filter(other => other.actor === actor && other.document_id === document_id);
+    const at = onPage.indexOf(notice);
+    const isPair = type === 'mention' ? onPage[at + 1]?.type === 'action_item' : onPage[at - 1]?.type === 'mention';
     const isItsPage = ({ from, pageId }: HandoffRecord) => from === actor && pageId === document_id;
-    const isTold = told.some(({ handoff, at }) => isItsPage(handoff!) && (parseServerTime(created) ?? 0) <= at);
-    return HANDOFF_TYPES.includes(type) && (isTold || untold.some(isItsPage));
+    return HANDOFF_TYPES.includes(type) && isPair && [...told, ...handoffs].some(isItsPage);
   }
 
   const highest = highestNoticeIds.get(source);
