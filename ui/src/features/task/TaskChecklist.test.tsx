@@ -11,13 +11,13 @@ import { TaskChecklist } from './TaskChecklist.js';
 const item = (id: number, label: string) => ({ id, label, is_completed: false });
 const groups = [{ name: 'Before', items: [item(1, 'Plan'), item(2, 'Build')] }];
 const checklist = readChecklist({ enabled: true, total: 2, groups });
-const planned = readChecklist({
+const finished = readChecklist({
   ...checklist,
-  done: 1,
-  groups: [{ ...groups[0], items: [{ ...item(1, 'Plan'), is_completed: true }, item(2, 'Build')] }],
+  done: 2,
+  groups: [{ ...groups[0], items: groups[0]!.items.map(item => ({ ...item, is_completed: true })) }],
 });
 
-test('one change runs at a time; what was ticked stays so, and what the server refuses as it was, with the text that was typed', async () => {
+test('changes are sent in turn; what was ticked stays so, and what the server refuses as it was, with the text that was typed', async () => {
   const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
   const sent: { request: ApiRequest; answer: (result: ApiResult) => Promise<void> }[] = [];
   fakeQv({
@@ -34,7 +34,7 @@ test('one change runs at a time; what was ticked stays so, and what the server r
 
   fireEvent.click(screen.getByRole('checkbox', { name: 'Complete Plan' }));
   fireEvent.click(screen.getByRole('checkbox', { name: 'Complete Build' }));
-  fireEvent.click(screen.getByRole('button', { name: 'Delete Build' }));
+  fireEvent.click(screen.getByRole('checkbox', { name: 'Complete Plan' })); // it is still being changed
   await vi.waitFor(() =>
     expect(sent.map(({ request }) => request)).toEqual([
       { method: 'PATCH', path: '/scrum/api/tasks/4/checklist-items/1', source: 'v4' },
@@ -42,15 +42,17 @@ test('one change runs at a time; what was ticked stays so, and what the server r
   );
   // A colleague had ticked it already, so the first request has unticked it.
   await sent[0]!.answer({ ok: true, status: 200, data: { success: true, data: checklist } });
-  await vi.waitFor(() => expect(sent[1]?.request).toEqual(sent[0]!.request));
-  await sent[1]!.answer({ ok: true, status: 200, data: { success: true, data: planned } });
-  expect(onChange.mock.calls).toMatchObject([[checklist], [planned]]);
+  await vi.waitFor(() => expect(sent[1]?.request.path).toBe('/scrum/api/tasks/4/checklist-items/2'));
+  await sent[1]!.answer({ ok: true, status: 200, data: { success: true, data: finished } });
+  await vi.waitFor(() => expect(sent[2]?.request).toEqual(sent[0]!.request));
+  await sent[2]!.answer({ ok: true, status: 200, data: { success: true, data: finished } });
+  expect(onChange.mock.calls).toMatchObject([[checklist], [finished], [finished]]);
 
   const field = screen.getByRole<HTMLInputElement>('textbox');
   fireEvent.change(field, { target: { value: ' Ship ' } });
   fireEvent.submit(field);
-  await vi.waitFor(() => expect(sent[2]?.request.body).toEqual({ title: 'Ship' }));
-  await sent[2]!.answer({ ok: false, status: 403, data: { error: 'You may only read this task.' } });
+  await vi.waitFor(() => expect(sent[3]?.request.body).toEqual({ title: 'Ship' }));
+  await sent[3]!.answer({ ok: false, status: 403, data: { error: 'You may only read this task.' } });
   await vi.waitFor(() => expect(field.value).toBe(' Ship '));
-  expect([onChange.mock.calls.length, errors.mock.lastCall]).toEqual([2, ['You may only read this task.']]);
+  expect([onChange.mock.calls.length, errors.mock.lastCall]).toEqual([3, ['You may only read this task.']]);
 });

@@ -70,8 +70,8 @@ function NewItem({ draftKey, onAdd }: NewItemProps) {
 }
 
 export function TaskChecklist({ taskId, source, checklist, readOnly = false, onChange }: TaskChecklistProps) {
-  /** The item that is being changed. */
-  const [busy, setBusy] = useState<number | null>(null);
+  /** The items that are being changed, or wait for their turn. */
+  const [busy, setBusy] = useState<readonly number[]>([]);
   const lastChange = useRef<Promise<unknown>>(Promise.resolve());
 
   /** Changes are sent one at a time: each answer is the whole checklist, and an older one must not arrive last. */
@@ -87,10 +87,10 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
     return change;
   };
   const change = async (id: number, request: () => Promise<unknown>) => {
-    if (busy !== null) return;
-    setBusy(id);
+    if (busy.includes(id)) return;
+    setBusy(now => [...now, id]);
     await saveWithToast(request);
-    setBusy(null);
+    setBusy(now => now.filter(other => other !== id));
   };
   const tick = (id: number, done: boolean) =>
     change(id, () =>
@@ -126,11 +126,11 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
                     aria-label={`Complete ${label}`}
                     checked={is_completed}
                     disabled={readOnly}
-                    aria-disabled={busy !== null || undefined}
-                    className={cx(busy === id && 'opacity-0')}
+                    aria-disabled={busy.includes(id) || undefined}
+                    className={cx(busy.includes(id) && 'opacity-0')}
                     onCheckedChange={() => void tick(id, !is_completed)}
                   />
-                  {busy === id && <Spinner className="absolute inset-0 text-muted-foreground" />}
+                  {busy.includes(id) && <Spinner className="absolute inset-0 text-muted-foreground" />}
                 </span>
                 <span
                   dir="auto"
@@ -146,7 +146,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
                     label={`Delete ${label}`}
                     size="sm"
                     icon={<Trash2 />}
-                    aria-disabled={busy !== null || undefined}
+                    aria-disabled={busy.includes(id) || undefined}
                     onClick={() => void change(id, () => send('DELETE', `/${id}`))}
                     className="mt-0.5 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
                   />
