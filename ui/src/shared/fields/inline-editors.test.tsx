@@ -170,7 +170,7 @@ test('a choice shows at once, and goes back when it is refused', async () => {
 });
 
 test('a date is read once, when it was typed to its end or chosen, and stays when it cannot be read', async () => {
-  render(<InlineDateField ariaLabel="Due date" value="2025-05-10 08:00:00" onSave={onSave} />);
+  const { unmount } = render(<InlineDateField ariaLabel="Due date" value="2025-05-10 08:00:00" onSave={onSave} />);
   const input = screen.getByLabelText<HTMLInputElement>('Due date');
   const enter = (text: string, key: string) => {
     fireEvent.change(input, { target: { value: text } });
@@ -196,6 +196,11 @@ test('a date is read once, when it was typed to its end or chosen, and stays whe
 
   fireEvent.click(screen.getByRole('button', { name: 'Clear due date' }));
   expect(sent().at(-1)).toBeNull();
+
+  const tell = vi.spyOn(toast, 'error').mockReturnValue(0);
+  fireEvent.change(input, { target: { value: 'next week' } });
+  unmount();
+  expect(tell).toHaveBeenLastCalledWith('Write the date like 1/15/2027', { description: 'next week' });
 });
 
 test.each([
