@@ -121,7 +121,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await button('New task').click();
     await dialog.getByRole('checkbox', { name: 'Create another' }).click();
     expect(await title.inputValue()).toBe('Feed the cat');
-    await title.press('Enter');
+    await page.keyboard.press('Enter'); // the click has left the keyboard in the title
     await dialog.waitFor({ state: 'detached' });
     await page.getByText('Created #10 Feed the cat').hover();
     // The other server knows no such task.

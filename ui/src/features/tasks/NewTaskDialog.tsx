@@ -102,7 +102,14 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
       onKeyDown={submitByKey}
       footer={
         <>
-          <Checkbox checked={another} onCheckedChange={on => onAnother(on === true)} className="mr-auto">
+          <Checkbox
+            checked={another}
+            onCheckedChange={on => {
+              onAnother(on === true);
+              title.current?.focus(); // where Enter creates the task
+            }}
+            className="mr-auto"
+          >
             Create another
           </Checkbox>
           <DialogCancel />
