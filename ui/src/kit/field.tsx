@@ -44,8 +44,8 @@ export function Field({ label, hint, error, className, children }: FieldProps) {
 const show = (popover: HTMLElement | null) => popover?.showPopover();
 
 /**
- * What is wrong with a field that has no room for it, below the nearest box with the anchor "--field". A native popover is not
- * clipped by tables and panes, and unlike a portal it is hidden with its tab.
+ * What is wrong with a field that has no room for it, above the nearest box with the anchor "--field": the user may be typing in
+ * the one below already. A native popover is not clipped by tables and panes, and unlike a portal it is hidden with its tab.
  */
 export const FieldProblem = ({ children }: { children: string }) => (
   <span
@@ -54,7 +54,7 @@ export const FieldProblem = ({ children }: { children: string }) => (
     ref={show}
     className={cx(
       floating,
-      'pointer-events-none inset-auto my-1 max-w-64 animate-appear px-2 py-1 [position-anchor:--field] [position-area:bottom_span-right] [position-try-fallbacks:flip-block]',
+      'pointer-events-none inset-auto my-1 max-w-64 animate-appear px-2 py-1 [position-anchor:--field] [position-area:top_span-right] [position-try-fallbacks:flip-block]',
     )}
   >
     <span className="text-sm font-normal text-destructive">{children}</span>
