@@ -120,7 +120,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await page.getByRole('tab', { name: 'Tasks' }).click();
     await button('New task').click();
     await dialog.getByRole('checkbox', { name: 'Create another' }).click();
-    expect(await title.inputValue()).toBe('Feed the cat');
+    expect(await page.evaluate(() => String(getSelection()))).toBe('Feed the cat'); // another title would replace it
     await page.keyboard.press('Enter'); // the click has left the keyboard in the title
     await dialog.waitFor({ state: 'detached' });
     await page.getByText('Created #10 Feed the cat').hover();
