@@ -24,10 +24,12 @@ export const typedDate = (date: string): string =>
     .replace(/[^\d./-]/g, ''); // some languages add a word or blanks
 
 const PARTS = ['year', 'month', 'day'];
+const HALF_A_YEAR_MS = 183 * 24 * 3_600_000;
 
 /**
  * The date that "1/5/27" or "010527" means in the order of the user's system, as YYYY-MM-DD. What it leaves out is as in `now`: the
- * year, or also the month. Another order is recognised by a year of four digits in front, or a month above 12.
+ * year, or also the month. But without a year, it is not long past: who postpones a task to "1/12" in December means next January.
+ * Another order is recognised by a year of four digits in front, or a month above 12.
  */
 export function readDate(text: string, now: string | null): string | null {
   const order = numericFormat()
@@ -40,10 +42,12 @@ export function readDate(text: string, now: string | null): string | null {
   let given = typed[0]?.length === 4 ? PARTS : order;
   if (typed.length === 2) given = order.filter(part => part !== 'year');
   if (typed.length === 1) given = ['day'];
-  const known = now?.split('-') ?? [];
+  const known = now?.split('-') ?? [String(new Date().getFullYear())];
   let [year = '', month = '', day = ''] = PARTS.map((part, i) => typed[given.indexOf(part)] ?? known[i]);
   if (Number(month) > 12) [month, day] = [day, month];
-  const date = `${year.length === 2 ? '20' : ''}${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
+  const written = () => `${year.length === 2 ? '20' : ''}${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
+  while (typed.length === 2 && Date.parse(written()) < Date.now() - HALF_A_YEAR_MS) year = String(Number(year) + 1);
+  const date = written();
   const exists = /^[1-9]\d{3}-\d\d-\d\d$/.test(date) && new Date(`${date}T00:00`).getDate() === Number(day);
   return exists ? date : null;
 }

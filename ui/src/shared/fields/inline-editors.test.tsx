@@ -197,10 +197,9 @@ test('a date is read once, when it was typed to its end or chosen, and stays whe
   fireEvent.click(screen.getByRole('button', { name: 'Clear due date' }));
   expect(sent().at(-1)).toBeNull();
 
-  const tell = vi.spyOn(toast, 'error').mockReturnValue(0);
   fireEvent.change(input, { target: { value: 'next week' } });
   unmount();
-  expect(tell).toHaveBeenLastCalledWith('Write the date like 1/15/2027', { description: 'next week' });
+  expect(errors).toHaveBeenLastCalledWith('Write the date like 1/15/2027', { description: 'next week' });
 });
 
 test.each([
@@ -216,6 +215,19 @@ test.each([
   [' ', null],
 ])('of a date in 2030, "%s" makes %s', (text, date) => {
   expect(readDate(text, '2030-05-10')).toBe(date);
+});
+
+test.each([
+  ['2026-12-27', '1/12', '2027-01-12'],
+  ['2024-12-27', '12/28', '2026-12-28'],
+  ['2026-05-10', '12/30', '2026-12-30'],
+  ['2028-05-10', '5/12', '2028-05-12'],
+  [null, '1/12', '2027-01-12'],
+  [null, '12', null],
+])('on December 29, 2026, a date that was %s becomes with "%s" %s', (before, text, date) => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 29, 12), toFake: ['Date'] });
+  expect(readDate(text, before)).toBe(date);
+  vi.useRealTimers();
 });
 
 test('what was refused or taken lets its table load again', async () => {
