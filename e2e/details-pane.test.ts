@@ -47,6 +47,21 @@ test('a task that cannot be read says why, and comes on Retry', async () => {
   await inPane('Edit Title').getByText('Fix login').waitFor();
 });
 
+test('a toast stays above the buttons of the pane while a comment grows there', async () => {
+  await page.keyboard.press('t');
+  await row('Fix login').click();
+  desktop.fail({ method: 'POST', path: '/scrum/api/tasks/4/**' }, { status: 500, error: 'The disk is full.' });
+  const comment = pane().getByPlaceholder('Add a comment');
+  await comment.fill('Text');
+  await inPane('Comment').click();
+  const toast = page.getByRole('listitem').filter({ hasText: 'The disk is full.' });
+  await toast.hover(); // it stays for as long as the mouse is on it
+  await comment.fill('Line\n'.repeat(12));
+  const bottomOf = async () => (await toast.evaluate(element => element.getBoundingClientRect().bottom)) | 0;
+  const buttons = (await inPane('Open').boundingBox())!;
+  await expect.poll(bottomOf).toBeLessThan(buttons.y);
+});
+
 test('beside an open task stand the agents that work on it', async () => {
   desktop.reply({ path: '/agent-board/api/board' }, 500, { success: false, error: 'No board today.' });
   await page.keyboard.press('t');

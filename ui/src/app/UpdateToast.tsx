@@ -6,9 +6,11 @@ import { counted } from '#contract/counted.js';
 import type { RunningCounts, UpdateState } from '#contract/update.js';
 import { useAnswer } from '../api/answer.js';
 import { Button } from '../kit/button.js';
+import { cx } from '../kit/cx.js';
 import { Dialog, DialogContent } from '../kit/dialog.js';
 import { IconButton } from '../kit/icon-button.js';
 import { Progress } from '../kit/progress.js';
+import { onAnchor } from '../kit/toaster.js';
 
 /** What a restart would stop; empty until it is known. */
 export function runningWorkSentence(running: RunningCounts | null | undefined): string {
@@ -90,7 +92,7 @@ export function UpdateToast() {
   const failed = update?.status === 'error';
   return (
     <>
-      <div role="status" className="fixed right-4 bottom-[calc(anchor(--under-toasts_top,8px)+8px)] z-30">
+      <div role="status" className={cx('fixed right-4 bottom-[calc(anchor(--under-toasts_top,8px)+8px)] z-30', onAnchor)}>
         {update && (
           <div
             // The card may have been open for hours, so the running work is counted again on hover.

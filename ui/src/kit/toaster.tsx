@@ -1,6 +1,7 @@
 import type { FocusEvent, MouseEvent } from 'react';
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
 import { Toaster as Sonner } from 'sonner';
+import { cx } from './cx.js';
 import { Spinner } from './spinner.js';
 
 export { toast } from 'sonner';
@@ -23,6 +24,12 @@ function leaveFocus(event: MouseEvent) {
 }
 
 /**
+ * For what lies on top of the anchor --under-toasts. Only of an element's own anchor does the browser know how far the pane around
+ * it is scrolled; the toasts would lie below the window.
+ */
+export const onAnchor = '[position-anchor:--under-toasts] [position-visibility:always]';
+
+/**
  * Once per page. A toast tells how something ended that is no longer in sight; errors in sight stay where they happened.
  * Toasts stack on top of what has the anchor name --under-toasts in their corner.
  */
@@ -31,7 +38,7 @@ export function Toaster() {
     <div className="contents" onFocusCapture={hideFocus} onMouseDownCapture={leaveFocus}>
       <Sonner
         position="bottom-right"
-        className="pointer-events-auto font-sans!" // also beside an open dialog, which takes them from the page
+        className={cx('pointer-events-auto font-sans!', onAnchor)} // also beside an open dialog, which takes them from the page
         gap={8}
         offset={{ right: 16, bottom: 'calc(anchor(--under-toasts top, 8px) + 8px)' }}
         icons={{
