@@ -109,8 +109,10 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     const title = dialog.getByRole('textbox', { name: 'Title' });
     server().delay({ method: 'POST', path: '/scrum/api/tasks' }, 500);
     await title.press('End');
+    const place = await button('Create task').boundingBox();
     await title.press('Enter');
     await page.keyboard.type('Feed the cat'); // the next one already
+    expect(await button('Create task').boundingBox()).toEqual(place);
     await page.getByText('Created #9 Water the plants').hover(); // a toast stays for as long as the mouse is on it
     await expect.poll(() => title.inputValue()).toBe('Feed the cat');
     await page.getByRole('button', { name: 'Open', exact: true, includeHidden: true }).click();

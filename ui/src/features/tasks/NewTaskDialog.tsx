@@ -154,7 +154,8 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
           {...(lists ?? NO_LISTS)}
         />
         <UnsureNote shown={isUnsure} what="the task" />
-        <UnsavedEntries entries={unsaved} textOf={entry => entry.title} />
+        {/* Only what has failed: a row for each task on its way would move the buttons under the hand. */}
+        <UnsavedEntries entries={unsaved.filter(entry => !entry.isSending)} textOf={entry => entry.title} />
         {message && (
           <p role="alert" className="text-sm text-destructive">
             {message}
