@@ -192,6 +192,18 @@ test('a tab holds six panes, which keep their programs when they move', async ()
   await shows(/^ready>$/);
 });
 
+test('a double click on the X of a tab leaves the next program alone', async () => {
+  await startAnew();
+  for (const _ of [1, 2, 3]) {
+    await button('New terminal').click();
+    await shows(PROMPT);
+  }
+  const second = page.getByRole('tab', { name: 'Terminal' }).nth(1);
+  await second.click();
+  await second.getByRole('button').dblclick();
+  expect(await openTabs()).toEqual(['Home', 'Terminal', 'Terminal']);
+});
+
 test('a flood is there to its last line, before the exit line', async () => {
   await openShell();
   await enter('exec seq 1500000');

@@ -14,6 +14,7 @@ import { onShortcut } from '../shared/shortcuts/dispatch.js';
 import { useBindings } from '../shared/shortcuts/user-bindings.js';
 import { activeTabLayer, focusFirstField } from '../shared/tabs/active-layer.js';
 import { HOME_TAB_ID, type Tab } from '../stores/tabs.js';
+import { isTerminalRunning } from '../stores/terminal-sessions.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { AppMenuButton } from './AppMenuButton.js';
 import { toggleSidebar } from './focus.js';
@@ -118,7 +119,8 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
               aria-label={`Close ${title}`}
               onClick={event => {
                 event.stopPropagation();
-                void closeTab(id);
+                // The second half of a double click hits the next tab, where an agent may be at work.
+                if (event.detail !== 2 || !isTerminalRunning(id)) void closeTab(id);
               }}
               className={cx(
                 'flex size-5 flex-none items-center justify-center rounded-sm text-muted-foreground hover:text-foreground',
