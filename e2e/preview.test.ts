@@ -116,6 +116,9 @@ test('whoever opens a preview can type its address at once', async () => {
   await page.getByRole('tabpanel', { name: 'Preview' }).waitFor();
   await expect.poll(() => address.inputValue()).toBe(site);
   await app.page(site);
+  await address.click();
+  await enter(`${site}welcome.html`);
+  await app.page(`${site}welcome.html`);
   await button('Close Preview').click(); // the next tests know only the agent's
   await showTab('Home');
 });

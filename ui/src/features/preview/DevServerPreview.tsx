@@ -81,6 +81,7 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
     isTyping.current = false;
     if (page.ready || address === startUrl) page.act(view => view.load(address));
     else setStartUrl(address); // the view may be still to come
+    page.view.current!.focus(); // as in a browser: the next click into the field marks the whole address
   }
 
   return (
