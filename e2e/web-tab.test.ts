@@ -75,6 +75,13 @@ test('it stays until its user has answered, however often Ctrl+W is pressed', as
   await expect.poll(openTabs).toEqual(['Editor 2']);
 });
 
+test('whoever comes back to it goes on typing there', async () => {
+  const editor = await openEditors();
+  for (const name of ['Editor 2', 'Editor 1']) await page.getByRole('tab', { name }).click();
+  await type(' and more');
+  await until('the rest', async () => (await editor.locator('textarea').inputValue()) === 'half a page and more');
+});
+
 test('disconnecting v4 asks about it once', async () => {
   await openEditors();
   await rm(join(app.folder, 'zenity.answer'), { force: true });

@@ -149,6 +149,11 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
     }
   }
   customElements.define('qv-view', View);
+  // The browser has no event for a click that gives a frame the focus, and whoever comes back to its tab would not type there.
+  addEventListener('blur', () => {
+    if (document.activeElement instanceof View)
+      document.activeElement.dispatchEvent(new FocusEvent('focusin', { bubbles: true }));
+  });
 
   return {
     take: (key: string, event: string, detail: unknown) => views.get(key)?.take(event, detail),
