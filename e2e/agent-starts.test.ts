@@ -7,6 +7,7 @@ import { app, button, choose, desktop, model, openTabs, openTask, page, press, v
 import { approveUntil, screenOf, shows } from './terminal.js';
 
 const SLOW = { timeout: 480_000 };
+const SOON = { timeout: 90_000 };
 const aiWork = () => page.getByRole('region', { name: 'AI work' });
 const showTask = () => page.getByRole('tab', { name: 'Fix login' }).click();
 
@@ -60,6 +61,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await choose('Agent', 'Codex');
   await button('Start').click();
   await shows(/Allow the quorvel/);
+  await expect.poll(() => [...desktop.world.agentSessions].map(({ status }) => status), SOON).toContain('needs_attention');
   await askForHandoff();
   // Pressing Enter now would allow what Codex asks for.
   await page.getByText('The agent is waiting for your answer.').waitFor();

@@ -200,6 +200,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     projectFolders: folders.projectFolders,
     listAccounts: agents.listAccounts,
     chatFolder: () => chat.chatFolder(),
+    waitsForUser: pid => terminals.waitsForUser(pid),
   });
   function applyTracking(): void {
     if (settings.get('agentTracking') === true && isSignedIn(settings)) collector.start(serverOrigin());

@@ -60,10 +60,10 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
     deviceToken: async (): Promise<string | null> => run?.deviceToken() ?? null,
 
     /** The app has started an agent, so the session that begins in this folder is the app's, and belongs to the task, if any. */
-    hintLaunch(toolId: string, cwd: string, taskRef?: string, spinoffRef?: string | null, pid?: number): void {
+    hintLaunch(toolId: string, cwd: string, taskRef?: string, spinoffRef?: string | null, pid?: number, resumes?: string): void {
       const agent = AGENTS.find(({ id, startIsHinted }) => id === toolId && startIsHinted);
       if (!agent || !cwd) return;
-      const launch = { cli: sessionNameOf(agent), cwd, taskRef, spinoffRef, pid, at: Date.now() };
+      const launch = { cli: sessionNameOf(agent), cwd, taskRef, spinoffRef, pid, resumes, at: Date.now() };
       launches.push(launch);
       run?.engine.hint(launch);
     },

@@ -233,6 +233,39 @@ describe('status', () => {
     expect(await scanned(restart())).toMatchObject([{ status: 'idle' }]);
   });
 
+  test('a Codex that asks its user waits until its terminal says otherwise, also in a resumed session', async () => {
+    const { append, ...tracked } = trackedHome({ waitsForUser: pid => pid === waiting });
+    let { engine } = tracked;
+    let waiting = 0;
+    const id = '00000000-0000-0000-0000-000000000001';
+    async function statusAfter(type: string): Promise<string> {
+      const records = [
+        { type: 'session_meta', payload: { cwd: '/code/shop' } },
+        { type: 'event_msg', payload: { type } },
+      ].map(record => ({ ...record, ...at(Date.now()) }));
+      append(`.codex/sessions/rollout-1-${id}.jsonl`, jsonLines(...records));
+      return (await scanned(engine))[0]!.status;
+    }
+    engine.hint({ cli: 'codex', cwd: '/code/shop', pid: process.pid });
+    expect(await statusAfter('task_started')).toBe('working');
+    waiting = process.pid;
+    expect(await statusAfter('token_count')).toBe('needs_attention');
+    waiting = 0;
+    expect(await statusAfter('token_count')).toBe('working');
+    waiting = process.pid;
+    expect(await statusAfter('token_count')).toBe('needs_attention');
+
+    engine.close();
+    engine = tracked.restart();
+    waiting = 0;
+    expect(await statusAfter('token_count')).toBe('idle');
+    engine.hint({ cli: 'codex', cwd: '/code/elsewhere', pid: process.ppid, resumes: id });
+    waiting = process.ppid;
+    expect(await statusAfter('task_started')).toBe('needs_attention');
+    waiting = 0;
+    expect(await statusAfter('turn_aborted')).toBe('idle');
+  });
+
   test('an agent in a terminal of the app works no longer than the app', async () => {
     const start = Date.now();
     const { engine, claude, restart } = trackedHome({ appStartedAt: start + 1000 });

@@ -8,6 +8,7 @@ import { LOOKBACK_MS } from './constants.js';
 import { createTranscriptList } from './account-transcripts.js';
 import { applyHookPhase, phaseForClaudeHook } from './hook-events.js';
 import { readNewRecords } from './jsonl-tail.js';
+import { askUser, MAIN_AGENT, workOn } from './questions.js';
 import { createLinks, normalizeDir } from './links.js';
 import {
   clearUsage,
@@ -41,6 +42,8 @@ export interface EngineOptions {
   accountFolders?: (cli: string) => string[];
   /** The linked code folders, by the uniq ids of their projects. */
   projectFolders?: () => Record<string, string>;
+  /** Whether this process has told its terminal that it waits for the user. */
+  waitsForUser?: (pid: number) => boolean;
 }
 
 function applySnapshot(session: AgentSession, { externalId: _id, parentExternalId: _parent, phase, ...facts }: SourceSnapshot) {
@@ -68,6 +71,7 @@ export function createEngine({
   ignoreDirs = [],
   accountFolders = () => [],
   projectFolders = () => ({}),
+  waitsForUser = () => false,
 }: EngineOptions) {
   const { state, save } = openStateFile(statePath);
   const { offsets, sessions } = state;
@@ -84,6 +88,15 @@ export function createEngine({
   /** Most agents write nothing when they are ended together with the app. */
   const hasEndedWithApp = ({ isInApp, lastEventAt }: AgentSession) =>
     isInApp && lastEventAt !== null && lastEventAt < appStartedAt;
+
+  /** Codex tells only its terminal when it waits for the user, and its transcript nothing. */
+  function followTerminal(session: AgentSession, time: number): void {
+    const { phase, askedBy, agentPid, hookDriven } = session;
+    if (hookDriven || agentPid === null) return;
+    const waits = waitsForUser(agentPid);
+    if (waits && isMidTurn(session) && phase !== 'needs_attention') askUser(session, MAIN_AGENT, time);
+    if (!waits && askedBy.length > 0) workOn(session, MAIN_AGENT, time);
+  }
 
   /** Stores a session that has just changed. A session in an ignored folder is removed instead, and the answer is false. */
   function keep(session: AgentSession): boolean {
@@ -184,6 +197,7 @@ export function createEngine({
         if (session.phase === 'needs_attention' && session.agentPid && !isRunning(session.agentPid))
           setPhase(session, 'idle', null);
         if (isMidTurn(session) && hasEndedWithApp(session)) setPhase(session, 'idle', null);
+        followTerminal(session, time);
         refreshStatus(session, time);
       }
     },

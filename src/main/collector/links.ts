@@ -17,6 +17,8 @@ export interface LaunchHint {
   spinoffRef?: string | null | undefined;
   /** The agent's process. */
   pid?: number | undefined;
+  /** The session that it goes on with, by the tool's own id. */
+  resumes?: string | undefined;
   /** Missing: now. */
   at?: number;
 }
@@ -52,15 +54,13 @@ export function createLinks({
   const isUnclaimed = ({ spinoffRef }: LaunchHint) =>
     spinoffRef && ![...sessions.values()].some(session => session.spinoffRef === spinoffRef);
 
-  function fittingHints({ cli, cwd, parentUuid, startedAt }: AgentSession): LaunchHint[] {
+  function fittingHints({ cli, externalId, cwd, parentUuid, startedAt }: AgentSession): LaunchHint[] {
     if (parentUuid || !cwd || startedAt === null) return [];
-    return hints.filter(
-      hint =>
-        hint.cli === cli &&
-        hint.cwd === normalizeDir(cwd) &&
-        startedAt >= hint.at - LAUNCH_HINT_SKEW_MS &&
-        startedAt <= hint.at + LAUNCH_HINT_WINDOW_MS,
-    );
+    const beganThere = (hint: LaunchHint & { at: number }) =>
+      hint.cwd === normalizeDir(cwd) &&
+      startedAt >= hint.at - LAUNCH_HINT_SKEW_MS &&
+      startedAt <= hint.at + LAUNCH_HINT_WINDOW_MS;
+    return hints.filter(hint => hint.cli === cli && (hint.resumes === externalId || beganThere(hint)));
   }
 
   function launchHint(session: AgentSession): LaunchHint | undefined {

@@ -84,9 +84,10 @@ test('a terminal gets the bridge, its task and its account, and an agent does no
   expect((await off.runToEnd(variables)).text.trim()).toBe('|||');
   const forTask = { taskId: 4, taskUniqId: 't4', spinoffRef: 's1', account: 'work' };
   expect((await off.runToEnd(variables, forTask)).text.trim()).toBe('secret|4|t4|work for agent');
-  expect(off.hintLaunch.mock.lastCall).toEqual(['agent', off.home, 't4', 's1', expect.any(Number)]);
+  expect(off.hintLaunch.mock.lastCall).toEqual(['agent', off.home, 't4', 's1', expect.any(Number), undefined]);
   const resumed = await off.runToEnd('echo $ACCOUNT', { resume: { id: 'hers', fork: false } });
   expect(resumed.text.trim()).toBe('second for agent');
+  expect(off.hintLaunch.mock.lastCall!.at(-1)).toBe('hers');
 
   const down = setUp({ bridge: null });
   await expect(down.start('true')).rejects.toThrow('The Quorvel bridge is not running yet');
@@ -155,6 +156,18 @@ test('agents and shells with a job in front are busy; a kill takes that job and 
   await expect.poll(() => [runs(front), runs(detached)]).toEqual([false, true]);
   expect(await late).toBe('The terminal was closed while it started.');
   expect((await terminals.ended(agent.id)).exitCode).toBe(129);
+});
+
+test('a program can say that it waits for its user, also in two pieces', async () => {
+  const { start, writeTerminal, printed, waitsForUser } = setUp();
+  const report = (state: string) =>
+    String.raw`printf '\033]7501;sta'; sleep 0.1; printf 'te=${state}:app=codex\033\\'; echo ${state}; read _`;
+  const { id, pid } = await start(`${report('blocked')}; ${report('working')}`);
+  await printed(id, /blocked\r/);
+  expect([waitsForUser(pid), waitsForUser(pid + 1)]).toEqual([true, false]);
+  writeTerminal(id, '\n');
+  await printed(id, /working\r/);
+  expect(waitsForUser(pid)).toBe(false);
 });
 
 test('programs are compared by their plain names', () => {

@@ -11,6 +11,14 @@ const MAX_COLS = 1000;
 const DEFAULT_ROWS = 32;
 const MAX_ROWS = 500;
 
+/**
+ * A program can tell its terminal what it is doing by this sequence, the Program Status Protocol. Codex does so by itself, and
+ * writes its questions to the user nowhere else.
+ */
+const STATUS_REPORT = /\p{Cc}\]7501;state=(\w+)\W/gu;
+/** More than a report up to the end of its state, which may come in two pieces. */
+const REPORT_CHARS = 40;
+
 export interface TerminalSummary {
   id: number;
   name: string;
@@ -22,11 +30,21 @@ interface TerminalRecord {
   name: string;
   kind: TerminalStart['kind'];
   program: string;
+  lastOutput: string;
+  /** Its program has reported that it can only go on once the user has done something. */
+  waitsForUser: boolean;
 }
 
 function clampSize(value: unknown, fallback: number, max: number): number {
   const size = Math.floor(Number(value));
   return Number.isFinite(size) && size > 0 ? Math.min(size, max) : fallback;
+}
+
+function noteStatus(terminal: TerminalRecord, text: string): void {
+  const output = terminal.lastOutput + text;
+  const state = [...output.matchAll(STATUS_REPORT)].at(-1)?.[1];
+  if (state) terminal.waitsForUser = state === 'blocked';
+  terminal.lastOutput = output.slice(-REPORT_CHARS);
 }
 
 const sizeOf = (cols: unknown, rows: unknown) => ({
@@ -37,7 +55,7 @@ const sizeOf = (cols: unknown, rows: unknown) => ({
 export interface TerminalsOptions extends StartOptions {
   push: Push;
   /** Links the session of an agent that has just started to its task. */
-  hintLaunch: (toolId: string, cwd: string, taskRef?: string, spinoffRef?: string, pid?: number) => void;
+  hintLaunch: (toolId: string, cwd: string, taskRef?: string, spinoffRef?: string, pid?: number, resumes?: string) => void;
   /** The saved account under which a session ran, as only that one can go on with it. */
   accountOf: (toolId: string, sessionId: string) => string | undefined;
 }
@@ -65,15 +83,19 @@ export function createTerminals({ push, hintLaunch, accountOf, ...startOptions }
     const pty = spawn({ ...start, ...sizeOf(request.cols, request.rows) });
     const id = nextId++;
     const output = createOutputFlow({ send: data => push('term:data', { id, data }), source: pty });
-    sessions.set(id, { pty, output, name, kind, program: programName(start.file) });
+    const record = { pty, output, name, kind, program: programName(start.file), lastOutput: '', waitsForUser: false };
+    sessions.set(id, record);
     pty.onData(text => {
-      if (sessions.has(id)) output.add(text); // nobody reads or acknowledges what a killed program says
+      if (!sessions.has(id)) return; // nobody reads or acknowledges what a killed program says
+      output.add(text);
+      noteStatus(record, text);
     });
     pty.onExit(exitCode => {
       if (sessions.delete(id)) output.flush();
       void push('term:exit', { id, exitCode });
     });
-    hintLaunch(toolId, start.cwd, request.taskUniqId, request.spinoffRef, pty.pid);
+    const resumes = resume?.fork ? undefined : resume?.id;
+    hintLaunch(toolId, start.cwd, request.taskUniqId, request.spinoffRef, pty.pid, resumes);
     return { id, pid: pty.pid, name, cwd: start.cwd, notice };
   }
 
@@ -103,6 +125,9 @@ export function createTerminals({ push, hintLaunch, accountOf, ...startOptions }
       for (const id of [...sessions.keys()]) killTerminal(id);
       await Promise.all(ending);
     },
+
+    waitsForUser: (pid: number): boolean =>
+      [...sessions.values()].some(({ pty, waitsForUser }) => waitsForUser && pty.pid === pid),
 
     busyTerminals: async (): Promise<TerminalSummary[]> => {
       const all = [...sessions];
