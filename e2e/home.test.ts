@@ -227,6 +227,7 @@ test('whoever clicks beside a message and types on goes on writing it, and takes
   expect([await box().inputValue(), await openTabs()]).toEqual(['bt'.repeat(places.length), ['Home']]);
 
   await menu.click();
+  await expect.poll(() => page.getByRole('menuitem', { name: 'Continue in Codex' }).isDisabled()).toBe(true); // it is not installed
   await page.getByRole('menuitem', { name: 'Side chat' }).click();
   await page.getByText('Ask a quick question').click();
   await press('t');

@@ -1,5 +1,6 @@
 import { Ellipsis, LayoutGrid, MessagesSquare } from 'lucide-react';
 import { agentName } from '#contract/agent-tools.js';
+import { useTools } from '../../api/tools.js';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { Menu } from '../../kit/menu.js';
@@ -17,6 +18,7 @@ interface ThreadMenuProps {
 
 export function ThreadMenu({ chat, sideOpen, onOpenSide }: ThreadMenuProps) {
   const other = chat.cli === 'codex' ? 'claude' : 'codex';
+  const isMissing = useTools()?.agents.find(({ id }) => id === other)?.installed === false;
   function handOver() {
     const refusal = useHomeChat.getState().handoff(chat.id, other);
     if (refusal) toast.error(refusal);
@@ -31,7 +33,7 @@ export function ThreadMenu({ chat, sideOpen, onOpenSide }: ThreadMenuProps) {
           Side chat
         </Menu.Item>
         <Menu.Separator />
-        <Menu.Item icon={<AgentIcon id={other} className="size-3.5!" />} disabled={chat.running} onSelect={handOver}>
+        <Menu.Item icon={<AgentIcon id={other} className="size-3.5!" />} disabled={chat.running || isMissing} onSelect={handOver}>
           Continue in {agentName(other)}
         </Menu.Item>
       </Menu.Content>
