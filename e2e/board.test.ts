@@ -83,6 +83,10 @@ test('by keyboard alone: a card is picked up, carried to another column and open
   await tabTo(button('Close quick view'));
   await press('Return');
   await expect.poll(() => hasFocus(button('Fix login'))).toBe(true);
+  await press('space');
+  await over('New');
+  await button('My Work').click();
+  await page.getByText('#4 stays where it was.').waitFor({ state: 'attached' });
   expect(desktop.world.tasks.need(4).custom_status_id).toBe(1);
 });
 

@@ -60,6 +60,8 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
     const at = document.activeElement;
     if (!shown && at instanceof HTMLElement && layer.current!.contains(at)) at.blur();
   }, [shown]);
+  // A card that was picked up goes back, as when the window is hidden. It would lie over the next screen and take its keys.
+  useLayoutEffect(() => (shown ? () => void window.dispatchEvent(new Event('visibilitychange')) : undefined), [shown]);
   useEffect(() => {
     const isPutBeside = !isMain && wasMounted.current;
     wasMounted.current = true;
