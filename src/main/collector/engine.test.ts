@@ -497,11 +497,19 @@ describe('links', () => {
       now += 60_000;
       await engine.scan();
     }
+    for (const pid of [4, 5]) {
+      const start = now + pid * 2000;
+      engine.hint({ cli: 'claude_code', cwd: '/code/both', pid, at: start });
+      claude(`at-once-${pid}`, asked('Go', { ...at(start + 1000), cwd: '/code/both' }));
+    }
+    await engine.scan();
     const found = [...engine.sessions.values()].map(({ spinoffRef, agentPid }) => [spinoffRef, agentPid]);
     expect(found).toEqual([
       ['work', 1],
       ['qa', 2],
       ['fix', 3],
+      [null, 4],
+      [null, 5],
     ]);
   });
 

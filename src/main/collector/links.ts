@@ -23,6 +23,8 @@ export interface LaunchHint {
   at?: number;
 }
 
+type Launch = LaunchHint & { at: number };
+
 /** For comparing folders, never for what is uploaded. Tools report theirs with its links resolved. */
 export function normalizeDir(folder: string): string {
   const path = realPath(resolve(folder)).replace(/[/\\]+$/, '');
@@ -49,14 +51,14 @@ export function createLinks({
   projectFolders: () => Record<string, string>;
 }) {
   const branchOf = remembered(BRANCH_CACHE_TTL_MS, currentBranch, now);
-  const hints: (LaunchHint & { at: number })[] = [];
+  const hints: Launch[] = [];
 
   const isUnclaimed = ({ spinoffRef }: LaunchHint) =>
     spinoffRef && ![...sessions.values()].some(session => session.spinoffRef === spinoffRef);
 
-  function fittingHints({ cli, externalId, cwd, parentUuid, startedAt }: AgentSession): LaunchHint[] {
+  function fittingHints({ cli, externalId, cwd, parentUuid, startedAt }: AgentSession): Launch[] {
     if (parentUuid || !cwd || startedAt === null) return [];
-    const beganThere = (hint: LaunchHint & { at: number }) =>
+    const beganThere = (hint: Launch) =>
       hint.cwd === normalizeDir(cwd) &&
       startedAt >= hint.at - LAUNCH_HINT_SKEW_MS &&
       startedAt <= hint.at + LAUNCH_HINT_WINDOW_MS;
@@ -86,7 +88,9 @@ export function createLinks({
       const launches = fittingHints(session);
       if (launches.length > 0 || parentOf(session)?.isInApp) learn(session, { isInApp: true });
       // Hooks know better: they also tell when the process goes on with another session.
-      if (!session.hookDriven) learn(session, { agentPid: launches.at(-1)?.pid });
+      const { hookDriven, externalId, startedAt } = session;
+      const own = launches.findLast(({ at, resumes }) => resumes === externalId || at <= startedAt!);
+      if (!hookDriven) learn(session, { agentPid: own?.pid });
       if (!session.branch && session.cwd) {
         const branch = await branchOf(session.cwd);
         if (!session.branch) learn(session, { branch }); // or its transcript has named one meanwhile

@@ -62,8 +62,11 @@ function applyMeta(session: AgentSession, meta: JsonRecord): void {
     cliVersion: versionOf(meta['cli_version']),
     provider: textOf(meta['model_provider']) || 'openai',
   });
+  if (!isOwn(session, meta['id'])) return;
+  // A thread begins with its program, and its file only with the first message: several may wait for theirs in one folder.
+  touch(session, timeOf(meta['timestamp']));
   const parent = textOf(meta['parent_thread_id']);
-  if (parent && isOwn(session, meta['id'])) learn(session, { parentUuid: sessionUuid(CLI, parent) });
+  if (parent) learn(session, { parentUuid: sessionUuid(CLI, parent) });
 }
 
 function applyEvent(session: AgentSession, event: JsonRecord, time: number | null): void {

@@ -72,6 +72,11 @@ describe('Codex', () => {
     ['the totals of older versions replace each other', [totals(100), totals(180)], { tokensInput: 180, provider: 'openai' }],
     ['cached input is no input', [totals(500, 700)], { tokensInput: 0, tokensCacheRead: 700 }],
     ['a request for approval needs attention', [event('exec_approval_request'), totals(1)], { status: 'needs_attention' }],
+    [
+      'a session is as old as its program, whose first message may come later',
+      [record('session_meta', { id: THREAD, timestamp: '2026-01-05T10:00:00Z' })],
+      { startedAt: Date.parse('2026-01-05T10:00:00Z'), activeSeconds: 0 },
+    ],
     ['an aborted turn is over', [event('task_started'), event('turn_aborted')], { status: 'idle' }],
     ['a turn that failed is an error', [record('event_msg', { type: 'task_complete', error: {} })], { status: 'error' }],
   ])('%s', async (_, records, facts) => {
