@@ -48,7 +48,9 @@ export interface EngineOptions {
 
 function applySnapshot(session: AgentSession, { externalId: _id, parentExternalId: _parent, phase, ...facts }: SourceSnapshot) {
   learn(session, facts);
-  if (phase !== session.phase) setPhase(session, phase, facts.lastEventAt);
+  if (phase === session.phase) return;
+  setPhase(session, phase, facts.lastEventAt);
+  session.askedBy = phase === 'needs_attention' ? [MAIN_AGENT] : [];
 }
 
 function isRunning(pid: number): boolean {

@@ -14,16 +14,20 @@ const SESSIONS = `
 // A fork begins with copies of its origin's messages, which keep their old times and are part of its totals.
 const COPIES = 'SELECT data FROM message WHERE session_id = ? AND time_created < ?';
 const OWN_TIMES = 'SELECT time_created FROM message WHERE session_id = ? AND time_created >= ?';
-const NEWEST = 'SELECT data FROM message WHERE session_id = ? AND time_created >= ? ORDER BY time_created DESC LIMIT 1';
+const NEWEST = 'SELECT id, data FROM message WHERE session_id = ? AND time_created >= ? ORDER BY time_created DESC LIMIT 1';
+const PARTS = 'SELECT data FROM part WHERE message_id = ?';
 
 /** OpenCode records it as an error of this name when the user stops an answer. */
 const STOPPED_BY_USER = 'MessageAbortedError';
 
+/** The call of its question tool runs until the user has answered. */
+const isOpenQuestion = ({ tool, state }: JsonRecord) => tool === 'question' && recordOf(state)['status'] === 'running';
+
 /** An answer that was stopped or has failed is completed with an `error`. */
-function phaseOf(message: JsonRecord | null): SourceSnapshot['phase'] {
+function phaseOf(message: JsonRecord | null, parts: JsonRecord[]): SourceSnapshot['phase'] {
   if (!message) return 'idle';
   const { role, time, finish, error } = message;
-  if (role !== 'assistant' || !recordOf(time)['completed']) return 'working';
+  if (role !== 'assistant' || !recordOf(time)['completed']) return parts.some(isOpenQuestion) ? 'needs_attention' : 'working';
   if (error) return recordOf(error)['name'] === STOPPED_BY_USER ? 'idle' : 'error';
   return finish === 'tool-calls' ? 'working' : 'idle';
 }
@@ -41,6 +45,8 @@ function snapshotOf(query: Query, row: Row): SourceSnapshot {
   const tokens = (message: JsonRecord) => recordOf(message['tokens']);
   const cache = (message: JsonRecord) => recordOf(tokens(message)['cache']);
   const model = parseRecord(row['model']) ?? {};
+  const newest = messages(NEWEST)[0];
+  const parts = newest ? query(PARTS, String(newest['id'])).map(({ data }) => parseRecord(data) ?? {}) : [];
   return {
     externalId: id,
     parentExternalId: textOf(row['parent_id']) || null,
@@ -56,7 +62,7 @@ function snapshotOf(query: Query, row: Row): SourceSnapshot {
     tokensCacheRead: countOf(own('tokens_cache_read', m => cache(m)['read'])),
     tokensCacheWrite: countOf(own('tokens_cache_write', m => cache(m)['write'])),
     costUsd: Number(own('cost', m => m['cost']).toFixed(10)), // without the dust of subtracting fractions
-    phase: phaseOf(parseRecord(messages(NEWEST)[0]?.['data'])),
+    phase: phaseOf(parseRecord(newest?.['data']), parts),
   };
 }
 

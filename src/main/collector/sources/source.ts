@@ -38,7 +38,7 @@ export interface SourceSnapshot extends SessionTotals {
   provider: string | null;
   cliVersion?: string;
   costUsd?: number;
-  phase: 'working' | 'idle' | 'error';
+  phase: 'working' | 'needs_attention' | 'idle' | 'error';
 }
 
 /** A tool that keeps its sessions in SQLite. */

@@ -96,13 +96,15 @@ describe('Codex', () => {
 });
 
 const OPENCODE_DB = '.local/share/opencode/opencode.db';
-const openCodeSession = (message: string) => `
+const openCodeSession = (message: string, part = '') => `
   CREATE TABLE session (id, parent_id, directory, model, version, cost, tokens_input, tokens_output, tokens_reasoning,
     tokens_cache_read, tokens_cache_write, time_created, time_updated, time_archived);
-  CREATE TABLE message (session_id, time_created, data);
+  CREATE TABLE message (id, session_id, time_created, data);
+  CREATE TABLE part (message_id, data);
   INSERT INTO session (id, tokens_output, tokens_reasoning, time_created, time_updated, time_archived)
     VALUES ('o1', 120, 30, 1, ${Date.now()}, NULL), ('archived', 1, 1, 1, ${Date.now()}, 5);
-  INSERT INTO message VALUES ('o1', 2, '${message}');`;
+  INSERT INTO message VALUES ('m1', 'o1', 2, '${message}');
+  INSERT INTO part VALUES ('m1', '${part}');`;
 
 describe('OpenCode', () => {
   test.each([
@@ -118,6 +120,17 @@ describe('OpenCode', () => {
     database(OPENCODE_DB, openCodeSession(message));
     await engine.scan();
     expect(engine.list()).toMatchObject([{ status, tokensOutput: 150 }]);
+  });
+
+  test('a question to the user stands open until it is answered', async () => {
+    const { engine, database } = trackedHome();
+    const question = (status: string) => JSON.stringify({ type: 'tool', tool: 'question', state: { status } });
+    const opened = database(OPENCODE_DB, openCodeSession('{"role":"assistant","time":{}}', question('running')));
+    await engine.scan();
+    expect(engine.list()).toMatchObject([{ status: 'needs_attention', asks: true }]);
+    opened.exec(`UPDATE part SET data = '${question('completed')}'`);
+    await engine.scan();
+    expect(engine.list()).toMatchObject([{ status: 'working', asks: false }]);
   });
 
   test('a locked database arrives with its next change, and neither it nor a damaged one holds up the other tools', async () => {
