@@ -97,8 +97,9 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
           data-unseen={shown ? undefined : ''}
           aria-hidden={!shown || undefined} // or a screen reader would list the empty layers
           onKeyDown={giveKeysToList}
-          onFocus={event => {
-            last.current = [event.target, event.target.matches(':focus-visible')];
+          onFocus={() => {
+            const at = document.activeElement as HTMLElement; // a terminal's first field passes the focus on at once
+            last.current = [at, at.matches(':focus-visible')];
           }}
           className="h-full outline-none"
           {...props}
