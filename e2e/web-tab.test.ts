@@ -93,9 +93,19 @@ test('disconnecting v4 asks about it once', async () => {
 
 test('it stays when the server ends the session, and its user learns why it is to go', async () => {
   const editor = await openEditors();
-  await rm(join(app.folder, 'zenity.answer'), { force: true }); // Cancel
+  const answer = join(app.folder, 'zenity.answer');
+  await rm(answer, { force: true });
+  await run('mkfifo', [answer]);
+  const asked = await questions();
+  await press('ctrl+q');
+  await until('the question before the quit', async () => (await questions()) === asked + 1);
   desktop.endSessions();
-  await page.evaluate(() => void window.qv.api({ path: '/settings/api/my-profile', source: 'qd' }));
+  const load = () => page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' }));
+  await load(); // the next question has to wait
+  await writeFile(answer, ''); // Cancel
+  await rm(answer);
+  await until('its end', async () => !(await app.processes()).some(command => command.includes('zenity')));
+  await load();
   const question = 'Your session ended, and you need to sign in again. Leave "Editor"?';
   await until('the question', async () => (await app.asked('zenity')).includes(question));
   expect(await editor.locator('textarea').inputValue()).toBe('half a page');

@@ -169,6 +169,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     onSignedIn: () => pageValues.save({ [NEW_SIGN_IN_KEY]: '1' }),
     maySignOut: quitGuard.mayLeavePages,
     maySignInAgain: quitGuard.maySignInAgain,
+    isAsking: quitGuard.isAsking,
     defaultServer,
     serverOrigin,
     version,

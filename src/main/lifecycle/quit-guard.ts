@@ -166,6 +166,7 @@ export function installQuitGuard(options: {
     mayReload: (window: AppWindow, message = RELOAD.message) => mayEnd(window, { ...RELOAD, message }),
     /** Whether it may make way for the sign-in window, after the server has ended the session. */
     maySignInAgain: (window: AppWindow) => mayEnd(window, SIGN_IN),
+    isAsking: () => asking !== null,
     isAskingToSignIn: () => asking === SIGN_IN,
   };
 }

@@ -32,6 +32,8 @@ export function createSessionController(options: {
   maySignOut: () => Promise<boolean>;
   /** Asked when the server has ended the session, which can happen at any hour and in the middle of long work. */
   maySignInAgain: (window: AppWindow) => Promise<boolean>;
+  /** Whether that question, or one before a quit, is open. */
+  isAsking: () => boolean;
   defaultServer: string;
   serverOrigin: () => string;
   version: string;
@@ -40,7 +42,7 @@ export function createSessionController(options: {
   let signInState = { error: null as string | null, notice: null as string | null, focusServer: false };
   /** Somebody is signed in and has the workbench open. Only then does an expired sign-in lead back to the sign-in window. */
   let inside = false;
-  /** Until then an expired sign-in is left alone: the user is being asked, or has said that it can wait. */
+  /** Until then an expired sign-in is left alone, because the user has said that it can wait. */
   let expiryWaitsUntil = 0;
 
   const signInViewState = (): SignInViewState => ({
@@ -101,10 +103,9 @@ export function createSessionController(options: {
   }
 
   async function handleSessionExpired(): Promise<void> {
-    if (!inside || Date.now() < expiryWaitsUntil) return; // several calls may report the same expiry
+    if (!inside || options.isAsking() || Date.now() < expiryWaitsUntil) return; // several calls may report the same expiry
     const window = workbench.getWorkbench();
     if (window) {
-      expiryWaitsUntil = Infinity;
       const mayEnd = await options.maySignInAgain(window);
       expiryWaitsUntil = Date.now() + ASK_AGAIN_MS;
       if (!mayEnd || !inside) return;
