@@ -2,7 +2,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { Clock } from '../dev/server/core/clock.js';
 import { addSample } from '../dev/server/data/sample.js';
-import { button, desktop, goTo, hasFocus, openTabs, page, reloadPage, startAnew } from './signed-in.js';
+import { beforeStart, button, desktop, goTo, hasFocus, openTabs, page, reloadPage, startAnew } from './signed-in.js';
+
+beforeStart(env => void (env['LC_TIME'] = 'de_DE.UTF-8'));
 
 const BOARD = { path: '/agent-board/api/board' };
 const REPORTS = { path: '/agent-board/api/reports' };
@@ -94,7 +96,7 @@ test('an open handoff leads to its page, an epic does not outlast its project, a
 test('a budget is kept, and a report stays when the next one fails', async () => {
   await openBoard('reports');
   const sonnet = page.getByRole('row').filter({ hasText: 'claude-sonnet-5-5' });
-  await sonnet.getByRole('spinbutton').fill('0.1');
+  await sonnet.getByRole('spinbutton').pressSequentially('0,1');
   await sonnet.getByRole('spinbutton').hover();
   await page.mouse.wheel(0, 100);
   await sonnet.getByText(/^Over by/).waitFor();
