@@ -32,7 +32,7 @@ describe('a tool that misbehaves ends its turn once, and leaves no process and n
     'a crash without a word': { script: [{ exit: 3 }], error: 'Claude Code exited with code 3.' },
     'a missing login': {
       script: [{ print: { type: 'result', is_error: true, result: 'Not logged in · Please run /login' } }],
-      error: 'Not logged in · Sign in with `claude` in a terminal first.',
+      error: 'Not logged in · Open Claude Code with this login from the New tab menu, and sign in there.',
     },
     'an exit without a result': { script: [{ exit: 0 }], error: null },
     'a failure after the result': { script: [RESULT, { exit: 1 }], error: null },

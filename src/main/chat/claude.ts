@@ -81,7 +81,9 @@ function result(record: OutputRecord, sessionId: string, emit: Emit): void {
   const ok = record['is_error'] !== true;
   const cost = record['total_cost_usd'];
   const reason = errorText(record['result'] || record['subtype']);
-  const error = ok ? null : reason.replace(LOGIN_ADVICE, 'Sign in with `claude` in a terminal first.');
+  const error = ok
+    ? null
+    : reason.replace(LOGIN_ADVICE, 'Open Claude Code with this login from the New tab menu, and sign in there.');
   emit({ type: 'done', ok, error, ...(sessionId && { sessionId }), costUsd: typeof cost === 'number' ? cost : null });
 }
 
