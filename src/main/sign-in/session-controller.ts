@@ -14,6 +14,10 @@ import type { Workbench } from '../windows/workbench.js';
 
 /** After the user has chosen to finish something before a new sign-in. The question tells of it. */
 const ASK_AGAIN_MS = 10 * 60_000;
+/** An answer in less time was a key that the user had pressed for a text, as the question came up. */
+const READING_MS = 3000;
+/** After such an answer. Each question takes a few letters from whoever types on. */
+const ASK_SOON_MS = 20_000;
 
 export function createSessionController(options: {
   settings: Settings;
@@ -106,8 +110,10 @@ export function createSessionController(options: {
     if (!inside || options.isAsking() || Date.now() < expiryWaitsUntil) return; // several calls may report the same expiry
     const window = workbench.getWorkbench();
     if (window) {
+      const askedAt = Date.now();
       const mayEnd = await options.maySignInAgain(window);
-      expiryWaitsUntil = Date.now() + ASK_AGAIN_MS;
+      const isRead = Date.now() - askedAt > READING_MS;
+      expiryWaitsUntil = Date.now() + (isRead ? ASK_AGAIN_MS : ASK_SOON_MS);
       if (!mayEnd || !inside) return;
     }
     settings.set({ signedIn: false });
