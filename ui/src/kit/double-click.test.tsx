@@ -28,6 +28,8 @@ test('a double click removes one row, not also the next one that has moved up', 
   );
   for (const detail of [1, 2]) fireEvent.click(screen.getAllByText('Remove')[0]!, { detail });
   expect(screen.getAllByText('Remove')).toHaveLength(2);
+  const takesKeyboard = fireEvent.mouseDown(screen.getAllByText('Remove')[0]!, { detail: 2 });
+  expect(takesKeyboard).toBe(false);
 });
 
 test('a double click in a menu that closes does not open the row below, but the next click does', () => {

@@ -4,6 +4,9 @@ const EXEMPT = '[role=tablist], tr[aria-selected]';
 const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_PX = 5;
 
+const controlAt = (target: EventTarget | null) => (target as Element).closest(CONTROL);
+const nameOf = (control: Element | null) => control && `${control.getAttribute('aria-label')} ${control.textContent}`;
+
 /**
  * When the first half of a double click moves its button or gives it another task, the second would hit whatever has come in its
  * place: the next row of a list, the stop of what was just started, or something below a menu that has closed. So it is dropped.
@@ -18,20 +21,27 @@ export function keepDoubleClickInPlace(): () => void {
     const isNear = Math.hypot(event.clientX - by.clientX, event.clientY - by.clientY) < DOUBLE_CLICK_PX;
     if (isNear && event.timeStamp - by.timeStamp < DOUBLE_CLICK_MS) event.stopPropagation();
   };
+  const hitsOther = ({ target, detail }: MouseEvent): boolean => {
+    const control = controlAt(target);
+    return detail > 1 && clicked !== null && (control !== clicked.control || nameOf(control) !== clicked.name);
+  };
+  const onMouseDown = (event: MouseEvent) => {
+    if (hitsOther(event)) event.preventDefault(); // the keyboard stays in the field that the first half has opened
+  };
   const onClick = (event: MouseEvent) => {
     if (event.detail === 0) return; // a key, or the click that a label passes on to its checkbox
-    const control = (event.target as Element).closest(CONTROL);
-    const name = control && `${control.getAttribute('aria-label')} ${control.textContent}`;
-    if (event.detail < 2 || !clicked || (control === clicked.control && name === clicked.name)) {
-      clicked = control && !control.closest(EXEMPT) ? { control, name, by: event } : null;
+    if (hitsOther(event)) {
+      event.preventDefault();
+      event.stopPropagation();
       return;
     }
-    event.preventDefault();
-    event.stopPropagation();
+    const control = controlAt(event.target);
+    clicked = control && !control.closest(EXEMPT) ? { control, name: nameOf(control), by: event } : null;
   };
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   window.addEventListener('pointerdown', onPress, options);
+  window.addEventListener('mousedown', onMouseDown, options);
   window.addEventListener('click', onClick, options);
   return () => listening.abort();
 }
