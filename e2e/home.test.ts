@@ -224,7 +224,9 @@ test('whoever clicks beside a message and types on goes on writing it, and takes
     if (place === menu) await press('Escape');
     await press('b', 't');
   }
-  expect([await box().inputValue(), await openTabs()]).toEqual(['bt'.repeat(places.length), ['Home']]);
+  await replies().click();
+  await press('space', 'b');
+  expect([await box().inputValue(), await openTabs()]).toEqual([`${'bt'.repeat(places.length)} b`, ['Home']]);
 
   await menu.click();
   await expect.poll(() => page.getByRole('menuitem', { name: 'Continue in Codex' }).isDisabled()).toBe(true); // it is not installed

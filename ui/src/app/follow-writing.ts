@@ -7,9 +7,12 @@ const TODO_BOX = '[aria-label="New to-do"]';
 export const BOX = `:is(textarea:is([data-first-focus], [aria-label="Side chat"] *, .xterm *), ${TODO_BOX})`;
 const TAB = '[data-tab-layer]';
 
-const isText = (event: KeyboardEvent) =>
-  (/^\S$/u.test(event.key) && !event.ctrlKey && !event.altKey && !event.metaKey) ||
-  /^Mod\+(Shift\+)?V$/.test(bindingFromEvent(event) ?? '');
+/** After a word, a space goes on with the text. Elsewhere it scrolls, or presses a button. */
+function isText(event: KeyboardEvent, { value }: HTMLTextAreaElement): boolean {
+  if (/^Mod\+(Shift\+)?V$/.test(bindingFromEvent(event) ?? '')) return true;
+  const isWritten = event.key === ' ' ? /\S$/.test(value) : /^\S$/u.test(event.key);
+  return isWritten && !event.ctrlKey && !event.altKey && !event.metaKey;
+}
 
 /** The browser takes back the page's newest typing, wherever that is: only the text that has the keyboard may change. */
 function keepOtherText(event: InputEvent): void {
@@ -33,18 +36,19 @@ export function followWriting(signal: AbortSignal): void {
     else if (tab && !tab.querySelector(BOX)) last = tab;
   }
 
-  function boxFor(clicked: Element): HTMLElement | null | undefined {
+  function boxFor(clicked: Element): HTMLTextAreaElement | null | undefined {
     const left = last?.checkVisibility() ? last : activeTabLayer();
     const beside = clicked.closest(`${TAB}, :has(${BOX})`);
     const place = !beside?.closest(`${TAB}, aside`) || beside.contains(left) ? left : beside;
-    return place?.matches(BOX) ? (place as HTMLElement) : place?.querySelector<HTMLElement>(BOX);
+    return place?.matches(BOX) ? (place as HTMLTextAreaElement) : place?.querySelector<HTMLTextAreaElement>(BOX);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key === 'Tab' || event.key === 'F6') hasClicked = false;
-    if (!hasClicked || event.defaultPrevented || !isText(event) || isTyped(event)) return;
+    if (!hasClicked || event.defaultPrevented || isTyped(event)) return;
     const box = boxFor(event.target as Element);
-    if (!box || (box.matches(TODO_BOX) && event.key.toLowerCase() === 'n')) return; // N leads there without being written
+    if (!box || !isText(event, box)) return;
+    if (box.matches(TODO_BOX) && event.key.toLowerCase() === 'n') return; // N leads there without being written
     event.stopImmediatePropagation(); // it is no shortcut
     box.focus({ preventScroll: true }); // and gets this key, too
   }
