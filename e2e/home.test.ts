@@ -228,6 +228,10 @@ test('whoever clicks beside a message and types on goes on writing it, and takes
   await press('space', 'b');
   expect([await box().inputValue(), await openTabs()]).toEqual([`${'bt'.repeat(places.length)} b`, ['Home']]);
 
+  await button('Alpha').click();
+  await page.getByRole('menuitemradio', { name: 'Alpha' }).click();
+  await expect.poll(() => hasFocus(box())).toBe(true);
+
   await menu.click();
   await expect.poll(() => page.getByRole('menuitem', { name: 'Continue in Codex' }).isDisabled()).toBe(true); // it is not installed
   await page.getByRole('menuitem', { name: 'Side chat' }).click();

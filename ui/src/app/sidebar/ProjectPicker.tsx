@@ -1,9 +1,10 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { ChevronsUpDown, Folder, Plus } from 'lucide-react';
 import type { ProjectSummary } from '../../api/projects.js';
 import { isV4 } from '../../api/source.js';
 import { Badge } from '../../kit/badge.js';
 import { cx } from '../../kit/cx.js';
+import { afterFocusReturn } from '../../kit/focus-return.js';
 import { Menu } from '../../kit/menu.js';
 import { useMissingProjects } from '../../stores/use-missing-projects.js';
 import { renewProjects } from '../../stores/use-project.js';
@@ -29,11 +30,17 @@ export function ProjectPicker() {
   const missing = useMissingProjects();
   const setProject = useWorkbench(state => state.setProject);
   const [creating, setCreating] = useState(false);
+  const focusBefore = useRef<HTMLElement>(null);
   const desktop = projects.filter(p => !isV4(p));
   const v4 = projects.filter(isV4);
+  function noteOpening(open: boolean): void {
+    if (!open) return;
+    focusBefore.current = document.activeElement as HTMLElement | null;
+    renewProjects();
+  }
   return (
     <>
-      <Menu.Root onOpenChange={open => open && renewProjects()}>
+      <Menu.Root onOpenChange={noteOpening}>
         <Menu.Trigger className={cx(sidebarRow, 'bg-raised inset-ring inset-ring-edge')}>
           <Folder className="text-muted-foreground" />
           <span dir="auto" className="min-w-0 flex-1 truncate text-left font-medium">
@@ -45,7 +52,10 @@ export function ProjectPicker() {
         <Menu.Content align="start" className="w-64">
           <Menu.RadioGroup
             value={project ? keyOf(project) : ''}
-            onValueChange={key => setProject(projects.find(offered => keyOf(offered) === key)!)}
+            onValueChange={key => {
+              setProject(projects.find(offered => keyOf(offered) === key)!);
+              afterFocusReturn(() => focusBefore.current?.focus()); // a message may wait for its project
+            }}
           >
             <Menu.Label>{v4.length > 0 ? 'Desktop server' : 'Projects'}</Menu.Label>
             {desktop.map(offered => (
