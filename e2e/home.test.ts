@@ -231,6 +231,10 @@ test('whoever clicks beside a message and types on goes on writing it, and takes
   await button('Alpha').click();
   await page.getByRole('menuitemradio', { name: 'Alpha' }).click();
   await expect.poll(() => hasFocus(box())).toBe(true);
+  await press('ctrl+t', 'ctrl+t');
+  await page.getByRole('dialog', { name: 'New tab' }).waitFor();
+  await press('Escape');
+  await expect.poll(() => hasFocus(box())).toBe(true);
 
   await menu.click();
   await expect.poll(() => page.getByRole('menuitem', { name: 'Continue in Codex' }).isDisabled()).toBe(true); // it is not installed

@@ -212,11 +212,14 @@ function NewTab() {
     }, PREPARE_AFTER_MS);
     return () => clearTimeout(timer);
   }, []);
-  const show = useCallback((next: boolean) => {
-    chosen.current = false;
-    if (next) focusBefore.current = document.activeElement;
-    setOpen(next);
-  }, []);
+  const show = useCallback(
+    (next: boolean) => {
+      chosen.current = false;
+      if (next && !open) focusBefore.current = document.activeElement; // the shortcut may come twice
+      setOpen(next);
+    },
+    [open],
+  );
   useEffect(() => onShortcut('tabs.newMenu', () => show(true)), [show]);
 
   function returnFocus(event: Event) {
