@@ -3,6 +3,7 @@ import { Activity, CircleAlert, MessageSquare, Pencil, Plus } from 'lucide-react
 import type { ActivityEntry } from '#contract/bridge.js';
 import { List, ListRow } from '../../kit/list.js';
 import { Segmented } from '../../kit/segmented.js';
+import { useSteady } from '../../kit/use-steady.js';
 import { ViewHeader } from '../../kit/view.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { useActivity } from './use-activity.js';
@@ -53,9 +54,10 @@ function Change({ entry }: { entry: ActivityEntry }) {
 /** What the Home chat, or any agent, has changed through the app's tools. */
 export function LiveChanges() {
   const [origin, setOrigin] = useState<(typeof ORIGINS)[number]['value']>('chat');
-  const changes = useActivity().filter(entry => entry.kind !== 'read' && (origin === 'all' || entry.origin === 'chat'));
+  const { value: entries, onPointerMove } = useSteady(useActivity()); // agents often make several changes in a row
+  const changes = entries.filter(entry => entry.kind !== 'read' && (origin === 'all' || entry.origin === 'chat'));
   return (
-    <section aria-label="Live changes">
+    <section aria-label="Live changes" onPointerMove={onPointerMove}>
       <ViewHeader>
         <h2 className="flex flex-1 items-center gap-2 font-medium whitespace-nowrap">
           <Activity className="text-muted-foreground" />
