@@ -188,6 +188,7 @@ test('a project is created on the server that was chosen, and becomes the curren
     await button(/^Alpha/).click();
     await page.getByRole('menuitem', { name: 'New project' }).click();
     await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Project name');
+    await page.keyboard.press('End'); // a name that waited there is selected
     await page.keyboard.type(name);
   };
   /** As an input method types: its word shows first, and an Enter ends it. */
