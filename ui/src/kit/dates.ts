@@ -24,11 +24,13 @@ export const typedDate = (date: string): string =>
     .replace(/[^\d./-]/g, ''); // some languages add a word or blanks
 
 const PARTS = ['year', 'month', 'day'];
-const HALF_A_YEAR_MS = 183 * 24 * 3_600_000;
+const DAY_MS = 24 * 3_600_000;
+const HALF_A_YEAR_MS = 183 * DAY_MS;
 
 /**
  * The date that "1/5/27" or "010527" means in the order of the user's system, as YYYY-MM-DD. What it leaves out is as in `now`: the
- * year, or also the month. But without a year, it is not long past: who postpones a task to "1/12" in December means next January.
+ * year, or also the month. But without a year, it is not long past: who postpones a task to "1/12" in December means next January,
+ * and who then wants it by "12/31" means this December.
  * Another order is recognised by a year of four digits in front, or a month above 12.
  */
 export function readDate(text: string, now: string | null): string | null {
@@ -45,9 +47,14 @@ export function readDate(text: string, now: string | null): string | null {
   const known = now?.split('-') ?? [String(new Date().getFullYear())];
   let [year = '', month = '', day = ''] = PARTS.map((part, i) => typed[given.indexOf(part)] ?? known[i]);
   if (Number(month) > 12) [month, day] = [day, month];
-  const written = () => `${year.length === 2 ? '20' : ''}${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
-  while (typed.length === 2 && Date.parse(written()) < Date.now() - HALF_A_YEAR_MS) year = String(Number(year) + 1);
-  const date = written();
+  const dateIn = (year: string) => `${year.length === 2 ? '20' : ''}${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
+  if (typed.length === 2) {
+    while (Date.parse(dateIn(year)) < Date.now() - HALF_A_YEAR_MS) year = String(Number(year) + 1);
+    const yearBefore = String(Number(year) - 1);
+    const isNearer = Date.parse(dateIn(yearBefore)) > Date.parse(now ?? '') - HALF_A_YEAR_MS;
+    if (isNearer && Date.parse(dateIn(yearBefore)) > Date.now() - 2 * DAY_MS) year = yearBefore; // today in every time zone
+  }
+  const date = dateIn(year);
   const exists = /^[1-9]\d{3}-\d\d-\d\d$/.test(date) && new Date(`${date}T00:00`).getDate() === Number(day);
   return exists ? date : null;
 }
