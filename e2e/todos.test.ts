@@ -28,8 +28,10 @@ test('by keyboard alone: written, ticked off, renamed and deleted', async () => 
   await press('n'); // the focus is still on the button that opened the list
   desktop.delay({ method: 'POST', path: '/scrum/api/todos' }, 500);
   await app.xdotool('type', 'Nap');
+  const place = await tick('Ask').boundingBox();
   await press('Return');
   await app.xdotool('type', 'no'); // the next one already
+  expect(await tick('Ask').boundingBox()).toEqual(place);
   await expect.poll(stored).toBe('Ask, Buy, Call ✓, Nap');
   await expect.poll(() => box().inputValue()).toBe('no');
   await press('Escape');

@@ -2,6 +2,7 @@ import { useState, type FormEvent, type KeyboardEvent, type RefObject } from 're
 import { Plus } from 'lucide-react';
 import { cx } from '../../kit/cx.js';
 import { KeyHint } from '../../kit/key-hint.js';
+import { Spinner } from '../../kit/spinner.js';
 import { TextField } from '../../kit/text-field.js';
 import { Tooltip } from '../../kit/tooltip.js';
 import { UnsavedEntries, UnsureNote } from '../../shared/fields/DraftNotes.js';
@@ -36,7 +37,7 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
       <TextField
         ref={input}
         size="lg"
-        icon={<Plus />}
+        icon={unsaved.some(entry => entry.isSending) ? <Spinner /> : <Plus />}
         aria-label="New to-do"
         placeholder="Add a to-do"
         maxLength={TODO_MAX_LENGTH}
@@ -66,7 +67,8 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
         }
       />
       <UnsureNote shown={isUnsure} what="the to-do" />
-      <UnsavedEntries entries={unsaved} textOf={entry => entry} />
+      {/* Only what has failed: a row for each to-do on its way would move the list under the hand. */}
+      <UnsavedEntries entries={unsaved.filter(entry => !entry.isSending)} textOf={entry => entry} />
     </form>
   );
 }
