@@ -23,6 +23,12 @@ function leaveFocus(event: MouseEvent) {
   if ((event.target as Element).closest('button')) event.preventDefault();
 }
 
+/** A failure may lie over the very button that is pressed again, and stays for as long as the pointer is on it. */
+function hideClicked({ target }: MouseEvent) {
+  const clicked = (target as Element).closest<HTMLElement>('[data-sonner-toast]:not(:has(button))');
+  if (clicked && getSelection()!.isCollapsed) clicked.hidden = true; // a drag selects its text
+}
+
 /**
  * For what lies on top of the anchor --under-toasts. Only of an element's own anchor does the browser know how far the pane around
  * it is scrolled; the toasts would lie below the window.
@@ -35,7 +41,7 @@ export const onAnchor = '[position-anchor:--under-toasts] [position-visibility:a
  */
 export function Toaster() {
   return (
-    <div className="contents" onFocusCapture={hideFocus} onMouseDownCapture={leaveFocus}>
+    <div className="contents" onFocusCapture={hideFocus} onMouseDownCapture={leaveFocus} onClick={hideClicked}>
       <Sonner
         position="bottom-right"
         className={cx('pointer-events-auto font-sans!', onAnchor)} // also beside an open dialog, which takes them from the page
