@@ -60,6 +60,8 @@ test('a toast stays above the buttons of the pane while a comment grows there', 
   const bottomOf = async () => (await toast.evaluate(element => element.getBoundingClientRect().bottom)) | 0;
   const buttons = (await inPane('Open').boundingBox())!;
   await expect.poll(bottomOf).toBeLessThan(buttons.y);
+  await page.keyboard.type('The end.');
+  await expect.poll(async () => (await inPane('Comment').boundingBox())!.y).toBeLessThan(buttons.y - buttons.height);
   await toast.click(); // the user presses "Comment" again, which lay below it
   await toast.waitFor({ state: 'hidden' });
 });

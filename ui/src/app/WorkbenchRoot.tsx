@@ -103,7 +103,8 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
               <ScrollArea
                 className="h-full"
                 viewportRef={details}
-                viewportClassName="[&>div]:h-full"
+                // A task has a row of buttons at the lower end. What is typed stays above it, as does the button that saves a long text.
+                viewportClassName="scroll-pb-13 has-[:is(textarea,[contenteditable]):focus]:scroll-pb-24 [&>div]:h-full"
                 viewportProps={{ role: 'group', 'aria-label': 'Details' }}
               >
                 <ViewErrorBoundary about={activeTabId}>
