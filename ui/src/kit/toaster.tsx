@@ -25,7 +25,7 @@ function leaveFocus(event: MouseEvent) {
 
 /** A failure may lie over the very button that is pressed again, and stays for as long as the pointer is on it. */
 function hideClicked({ target }: MouseEvent) {
-  const clicked = (target as Element).closest<HTMLElement>('[data-sonner-toast]:not(:has(button))');
+  const clicked = (target as Element).closest<HTMLElement>('[data-sonner-toast]:not(:has(button), [data-type=loading])');
   if (clicked && getSelection()!.isCollapsed) clicked.hidden = true; // a drag selects its text
 }
 
