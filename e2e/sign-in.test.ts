@@ -155,6 +155,7 @@ test('by e-mail and password in the app, then out again', async () => {
   await Promise.all([page.keyboard.press('Enter'), page.keyboard.press('Enter')]);
   await page.getByText('Continue in your browser.').waitFor();
   await page.locator('#server-form').evaluate((form: HTMLFormElement) => form.requestSubmit()); // an Enter that comes late
+  await page.getByRole('button', { name: 'Open browser again' }).dispatchEvent('click', { detail: 2 }); // half of a double click
   const oldLink = await browse(await opened('/desktop-auth/start'));
   expect((await app.asked('xdg-open')).trimEnd().split('\n')).toHaveLength(1);
   await rm(join(app.folder, 'xdg-open.answer')); // it fails from now on

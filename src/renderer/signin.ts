@@ -67,7 +67,9 @@ async function signIn(): Promise<void> {
 }
 
 signInButton.addEventListener('click', () => void signIn());
-element('again').addEventListener('click', () => void signIn());
+element('again').addEventListener('click', e => {
+  if (e.detail < 2) void signIn(); // the second half of a double click on the button that was in its place
+});
 serverForm.addEventListener('submit', e => {
   e.preventDefault();
   if (!state?.pending) void signIn(); // an Enter that was pressed before the browser has opened comes late
