@@ -10,6 +10,8 @@ export interface PageEvents {
   'qv:task-agent-changed': string | undefined;
   /** An agent's start has made or found a worktree, or a revert has changed its files. The uniq id of its task, if it has one. */
   'qv:worktree-changed': string | undefined;
+  /** The user has had the installed tools looked up again. */
+  'qv:tools-scanned': undefined;
   /** The mode that the Agent Board is to show. */
   'qv:agent-board-mode': string;
 }

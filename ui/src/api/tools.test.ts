@@ -1,7 +1,9 @@
+// @vitest-environment happy-dom
+import { renderHook, waitFor } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
 import type { ToolCatalogue } from '#contract/tools.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
-import { loadTools } from './tools.js';
+import { loadTools, useTools } from './tools.js';
 
 test('the tools are looked up once, after a failure once more, and whenever somebody wants them looked up again', async () => {
   const found = (id: string) => ({ shells: [{ id }] }) as ToolCatalogue;
@@ -11,7 +13,10 @@ test('the tools are looked up once, after a failure once more, and whenever some
   tools.mockRejectedValueOnce(new Error('Busy.')).mockResolvedValueOnce(found('bash')).mockResolvedValueOnce(found('zsh'));
   await expect(Promise.all([loadTools(), loadTools()])).rejects.toThrow('Busy.');
   expect(await Promise.all([loadTools(), loadTools()])).toEqual([found('bash'), found('bash')]);
+  const { result: shown } = renderHook(useTools);
+  await waitFor(() => expect(shown.current).toEqual(found('bash')));
   expect(await loadTools(true)).toEqual(found('zsh'));
+  await waitFor(() => expect(shown.current).toEqual(found('zsh')));
   expect(await loadTools()).toEqual(found('zsh'));
   expect(tools.mock.calls).toEqual([[false], [false], [true]]);
 });
