@@ -1,6 +1,8 @@
 const CONTROL = 'button, a, [role^=menuitem], [role=option], [role=checkbox]';
 /** Where it is usual to click several away in a row, or where a double click opens the row that was clicked first. */
 const EXEMPT = '[role=tablist], tr[aria-selected]';
+/** Where the second half chooses the word below the pointer, as in a title that the first has opened. */
+const TEXT = 'input, textarea, [contenteditable=true]';
 const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_PX = 5;
 
@@ -26,7 +28,8 @@ export function keepDoubleClickInPlace(): () => void {
     return detail > 1 && clicked !== null && (control !== clicked.control || nameOf(control) !== clicked.name);
   };
   const onMouseDown = (event: MouseEvent) => {
-    if (hitsOther(event)) event.preventDefault(); // the keyboard stays in the field that the first half has opened
+    const isInText = (event.target as Element).closest(TEXT);
+    if (!isInText && hitsOther(event)) event.preventDefault(); // the keyboard stays in the field that the first half has opened
   };
   const onClick = (event: MouseEvent) => {
     if (event.detail === 0) return; // a key, or the click that a label passes on to its checkbox
