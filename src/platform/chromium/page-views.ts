@@ -154,6 +154,15 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
     if (document.activeElement instanceof View)
       document.activeElement.dispatchEvent(new FocusEvent('focusin', { bubbles: true }));
   });
+  // After `focus`, the browser sometimes gives the frame the keyboard back when the user clicks into a field beside it.
+  const keepClicked = () => {
+    const view = document.activeElement;
+    if (!(view instanceof View)) return;
+    const keep = ({ target }: FocusEvent) =>
+      setTimeout(() => document.activeElement === view && (target as HTMLElement).focus(), 50);
+    addEventListener('focusin', keep, { once: true });
+  };
+  addEventListener('mousedown', keepClicked, true);
 
   return {
     take: (key: string, event: string, detail: unknown) => views.get(key)?.take(event, detail),
