@@ -35,15 +35,23 @@ async function openTodos() {
   await button('To-dos').click();
 }
 
+const startWith = (...tabs: object[]) =>
+  startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'tab', rightCollapsed: true }, version: 0 }) });
+
 async function openWiki(...tabs: object[]) {
   for (const text of NAMES)
     desktop.world.wiki.actions.add({ document_id: 1, text, assignee_id: 7, due_date: null, is_done: false });
-  await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'tab', rightCollapsed: true }, version: 0 }) });
+  await startWith(...tabs);
 }
 
 async function openPage() {
   await openWiki({ id: 'tab', kind: 'wiki-page', title: 'Page', params: { docId: 1, source: 'qd' } });
   await page.getByRole('complementary', { name: 'Page details' }).getByRole('tab', { name: 'Actions' }).click();
+}
+
+async function openChecklist() {
+  for (const label of NAMES) desktop.world.checklistItems.add({ group_id: 1, label, is_checked: false });
+  await startWith({ id: 'tab', kind: 'task', title: 'Task', params: { taskId: 4 } });
 }
 
 const doneTodos = () => [...desktop.world.todos].flatMap(({ label, is_completed }) => (is_completed ? [label] : []));
@@ -64,12 +72,15 @@ test.each([
   await expect.poll(done).toEqual(['One', 'Two', 'Three']);
 });
 
-test('a wiki page: each click removes the action item that it was meant for', { retry: 2 }, async () => {
-  await openPage();
-  const item = (name: string) => page.getByRole('listitem').filter({ hasText: name });
+test.each([
+  ['a wiki page', openPage, 'Remove action item', () => [...desktop.world.wiki.actions].map(({ text }) => text)],
+  ["a task's checklist", openChecklist, /^Delete/, () => [...desktop.world.checklistItems].slice(3).map(({ label }) => label)],
+])('%s: each click removes the item that it was meant for', { retry: 2 }, async (_, open, name, left) => {
+  await open();
+  const item = (text: string) => page.getByRole('listitem').filter({ hasText: text });
   await item('Six').waitFor();
-  for (const name of ['One', 'Two', 'Three']) await clickAsAimed(item(name).getByRole('button', { name: 'Remove action item' }));
-  await expect.poll(() => [...desktop.world.wiki.actions].map(({ text }) => text)).toEqual(['Four', 'Five', 'Six']);
+  for (const text of ['One', 'Two', 'Three']) await clickAsAimed(item(text).getByRole('button', { name }));
+  await expect.poll(left).toEqual(['Four', 'Five', 'Six']);
   await item('Three').waitFor({ state: 'detached' });
 });
 

@@ -1,6 +1,7 @@
 import { useRef, useState, type FormEvent } from 'react';
 import { ListChecks, Plus, Trash2 } from 'lucide-react';
 import { flipTo } from '#contract/flip-to.js';
+import { saveByHand, useHandRests } from '../../api/hand-rests.js';
 import { requireRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { readChecklist, type TaskChecklistData } from '../../api/task-detail.js';
@@ -89,7 +90,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
   const change = async (id: number, request: () => Promise<unknown>) => {
     if (busy.includes(id)) return;
     setBusy(now => [...now, id]);
-    await saveWithToast(request);
+    await saveWithToast(() => saveByHand(request));
     setBusy(now => now.filter(other => other !== id));
   };
   const tick = (id: number, done: boolean) =>
@@ -102,6 +103,15 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
 
   const { total, done, groups } = checklist;
   const named = groups.length > 1 && groups.some(({ items }) => items.length > 0);
+  const rests = useHandRests();
+  const [rested, setRested] = useState(groups);
+  if (rests && rested !== groups) setRested(groups);
+  /** A deleted item leaves a gap until the hand rests, or the next one would lie under the next click. */
+  const rowsOf = ({ id, items }: (typeof groups)[number]) => {
+    const rows = new Map(rested.find(group => group.id === id)?.items.map(item => [item.id, { ...item, isGone: true }]));
+    for (const item of items) rows.set(item.id, { ...item, isGone: false });
+    return [...rows.values()];
+  };
   return (
     <SectionCard
       title="Checklist"
@@ -118,8 +128,8 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
         <section key={group.id ?? `group ${i}`} aria-label={group.name || undefined}>
           {named && group.name && <h3 className="pt-1.5 pb-0.5 text-sm font-medium text-muted-foreground">{group.name}</h3>}
           <ul className="-mx-1">
-            {group.items.map(({ id, label, is_completed }) => (
-              <li key={id} className="group flex items-start rounded-md px-1 hover:bg-hover">
+            {rowsOf(group).map(({ id, label, is_completed, isGone }) => (
+              <li key={id} className={cx('group flex items-start rounded-md px-1 hover:bg-hover', isGone && 'invisible')}>
                 <span className="relative mt-[7px] mr-2 flex">
                   {/* The checkbox stays mounted under the spinner, or it would lose the focus. */}
                   <Checkbox
