@@ -48,6 +48,8 @@ export function createSessionController(options: {
   let inside = false;
   /** Until then an expired sign-in is left alone, because the user has said that it can wait. */
   let expiryWaitsUntil = 0;
+  /** Whoever answers so fast twice has meant it. */
+  let wasAnsweredFast = false;
 
   const signInViewState = (): SignInViewState => ({
     serverOrigin: serverOrigin(),
@@ -112,8 +114,8 @@ export function createSessionController(options: {
     if (window) {
       const askedAt = Date.now();
       const mayEnd = await options.maySignInAgain(window);
-      const isRead = Date.now() - askedAt > READING_MS;
-      expiryWaitsUntil = Date.now() + (isRead ? ASK_AGAIN_MS : ASK_SOON_MS);
+      wasAnsweredFast = !wasAnsweredFast && Date.now() - askedAt < READING_MS;
+      expiryWaitsUntil = Date.now() + (wasAnsweredFast ? ASK_SOON_MS : ASK_AGAIN_MS);
       if (!mayEnd || !inside) return;
     }
     settings.set({ signedIn: false });
