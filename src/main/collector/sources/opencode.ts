@@ -20,8 +20,20 @@ const PARTS = 'SELECT data FROM part WHERE message_id = ?';
 /** OpenCode records it as an error of this name when the user stops an answer. */
 const STOPPED_BY_USER = 'MessageAbortedError';
 
-/** The call of its question tool runs until the user has answered. */
-const isOpenQuestion = ({ tool, state }: JsonRecord) => tool === 'question' && recordOf(state)['status'] === 'running';
+/** These end at once, or soon have metadata, unless OpenCode asks whether it may call them. */
+const QUICK_TOOLS = ['apply_patch', 'bash', 'edit', 'glob', 'grep', 'read', 'write'];
+const QUICK_MS = 1000;
+
+/** OpenCode does not record that it waits for the user: the call that needs the answer just runs on. */
+function isOpenQuestion({ tool, state }: JsonRecord): boolean {
+  const { status, metadata, time } = recordOf(state);
+  if (status !== 'running') return false;
+  const hasStalled = !metadata && Date.now() - (timeOf(recordOf(time)['start']) ?? Infinity) >= QUICK_MS;
+  return tool === 'question' || (hasStalled && QUICK_TOOLS.includes(textOf(tool)));
+}
+
+/** A "no" ends the turn, without another message. */
+const wasRefused = ({ state }: JsonRecord) => /^The user (rejected|dismissed)/.test(textOf(recordOf(state)['error']));
 
 /** An answer that was stopped or has failed is completed with an `error`. */
 function phaseOf(message: JsonRecord | null, parts: JsonRecord[]): SourceSnapshot['phase'] {
@@ -29,7 +41,7 @@ function phaseOf(message: JsonRecord | null, parts: JsonRecord[]): SourceSnapsho
   const { role, time, finish, error } = message;
   if (role !== 'assistant' || !recordOf(time)['completed']) return parts.some(isOpenQuestion) ? 'needs_attention' : 'working';
   if (error) return recordOf(error)['name'] === STOPPED_BY_USER ? 'idle' : 'error';
-  return finish === 'tool-calls' ? 'working' : 'idle';
+  return finish === 'tool-calls' && !parts.some(wasRefused) ? 'working' : 'idle';
 }
 
 function snapshotOf(query: Query, row: Row): SourceSnapshot {

@@ -122,15 +122,24 @@ describe('OpenCode', () => {
     expect(engine.list()).toMatchObject([{ status, tokensOutput: 150 }]);
   });
 
-  test('a question to the user stands open until it is answered', async () => {
+  const started = { status: 'running', time: { start: 1 } };
+  test.each([
+    ['question', started, { status: 'completed' }],
+    ['bash', started, { ...started, metadata: { output: '' } }],
+  ])('its "%s" needs the user until they have answered, and a "no" ends the turn', async (tool, asked, allowed) => {
     const { engine, database } = trackedHome();
-    const question = (status: string) => JSON.stringify({ type: 'tool', tool: 'question', state: { status } });
-    const opened = database(OPENCODE_DB, openCodeSession('{"role":"assistant","time":{}}', question('running')));
+    const part = (state: object) => JSON.stringify({ type: 'tool', tool, state });
+    const opened = database(OPENCODE_DB, openCodeSession('{"role":"assistant","time":{}}', part(asked)));
     await engine.scan();
     expect(engine.list()).toMatchObject([{ status: 'needs_attention', asks: true }]);
-    opened.exec(`UPDATE part SET data = '${question('completed')}'`);
+    opened.exec(`UPDATE part SET data = '${part(allowed)}'`);
     await engine.scan();
     expect(engine.list()).toMatchObject([{ status: 'working', asks: false }]);
+    const refused = part({ status: 'error', error: 'The user rejected permission to use this specific tool call.' });
+    const turn = '{"role":"assistant","time":{"completed":3},"finish":"tool-calls"}';
+    opened.exec(`UPDATE part SET data = '${refused}'; UPDATE message SET data = '${turn}'`);
+    await engine.scan();
+    expect(engine.list()).toMatchObject([{ status: 'idle', asks: false }]);
   });
 
   test('a locked database arrives with its next change, and neither it nor a damaged one holds up the other tools', async () => {
