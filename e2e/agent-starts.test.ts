@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { withShop } from './shop.js';
 import { app, button, choose, desktop, model, openTabs, openTask, page, press, v4, withAgents } from './signed-in.js';
-import { approveUntil, screenOf, shows } from './terminal.js';
+import { approveUntil, panes, screenOf, shows } from './terminal.js';
 
 const SLOW = { timeout: 480_000 };
 const SOON = { timeout: 90_000 };
@@ -104,10 +104,15 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await button(/^ALP-4 Fix login, Codex/).click();
   await button('Open in side pane').waitFor();
 
+  await page.getByRole('tab', { name: 'Review #4' }).click();
+  await button('Split right').click();
+  const hasKeyboard = (pane: number) => panes().nth(pane).locator(':focus').waitFor({ state: 'attached' });
+  await hasKeyboard(1);
   await button('Board').click();
   await button(/^Agents on this task/).click();
   await page.getByRole('listitem').filter({ hasText: '· Codex' }).getByRole('button', { name: 'Open CLI' }).click();
   await page.getByRole('tab', { name: 'Review #4', selected: true }).waitFor();
+  await hasKeyboard(0); // an answer must not reach the shell
 });
 
 test('a person writes a handoff, and what was typed outlasts a failure', async () => {

@@ -12,6 +12,8 @@ export interface PageEvents {
   'qv:worktree-changed': string | undefined;
   /** The user has had the installed tools looked up again. */
   'qv:tools-scanned': undefined;
+  /** The user was led to the agent of a terminal tab: the tab's id. */
+  'qv:agent-shown': string;
   /** The mode that the Agent Board is to show. */
   'qv:agent-board-mode': string;
 }

@@ -3,6 +3,7 @@ import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { SOURCES } from '#contract/data.js';
 import { isRecord, listOf, recordOf, textOf } from '#contract/values.js';
+import { tellPage } from '../api/page-events.js';
 import type { ProjectSummary } from '../api/projects.js';
 import { isV4, sourceOf, type Source } from '../api/source.js';
 import type { TaskDetail } from '../api/task-detail.js';
@@ -242,13 +243,19 @@ for (const { id, kind, params } of useWorkbench.getState().tabs) {
   if (kind === 'terminal' && params?.unseenRun === 1) useWorkbench.getState().closeTab(id);
 }
 
-/** Brings the terminal tab to the front in which a process runs. False when there is none. */
+/** Brings a terminal tab to the front, and gives its agent the keyboard. */
+export function showAgent(tabId: string): void {
+  useWorkbench.getState().activateTab(tabId);
+  tellPage('qv:agent-shown', tabId);
+}
+
+/** Brings the terminal tab to the front in which an agent's process runs. False when there is none. */
 export function showProcess(pid: unknown): boolean {
-  const { tabs, activateTab } = useWorkbench.getState();
+  const { tabs } = useWorkbench.getState();
   const terminal = typeof pid === 'number' && terminalOfProcess(pid);
   const tab = terminal && tabs.find(({ id }) => `${terminal}::`.startsWith(`${id}::`));
   if (!tab) return false;
-  activateTab(tab.id);
+  showAgent(tab.id);
   return true;
 }
 

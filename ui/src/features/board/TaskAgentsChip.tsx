@@ -7,13 +7,13 @@ import { canResumeSession, resumeSession } from '../../shared/agents/agent-sessi
 import { formatAgo } from '../../shared/format/format-time.js';
 import { agentSourceName, knownStatus, sessionStatusLabels } from '../../shared/format/labels.js';
 import { modelLabel } from '../../shared/agents/models.js';
-import { showProcess, useWorkbench } from '../../stores/workbench.js';
+import { showAgent, showProcess, useWorkbench } from '../../stores/workbench.js';
 import type { CardAgentSession } from './card-agents.js';
 
 /** Moves the user to the agent: to its terminal if one is open, else into the session in the context pane. */
 function openCli(session: CardAgentSession, terminalId: string | undefined) {
   if (showProcess(session.local?.pid)) return;
-  if (terminalId) useWorkbench.getState().activateTab(terminalId);
+  if (terminalId) showAgent(terminalId);
   else if (session.local) resumeSession(session.local);
 }
 

@@ -5,7 +5,7 @@ import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
 import { openHomeChat } from '../../stores/chat/home-chat.js';
 import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js';
-import { showProcess, useWorkbench } from '../../stores/workbench.js';
+import { showAgent, showProcess, useWorkbench } from '../../stores/workbench.js';
 
 export const openInboxTask = ({ taskId, title, source }: InboxTask): string => openTaskTab({ id: taskId, title }, source);
 
@@ -18,9 +18,9 @@ export function openAgentSession({ resume }: Pick<InboxItem, 'resume'>): void {
 
 /** What an agent asks stands in the terminal tab that has its session open, and not in a copy beside the Agent Board. */
 function openAgent({ resume, tabId }: InboxItem): void {
-  const { tabs, activateTab } = useWorkbench.getState();
+  const { tabs } = useWorkbench.getState();
   if (showProcess(resume?.pid)) return;
-  if (!resume && tabId && tabs.some(({ id }) => id === tabId)) activateTab(tabId);
+  if (!resume && tabId && tabs.some(({ id }) => id === tabId)) showAgent(tabId);
   else openAgentSession({ resume });
 }
 

@@ -1,12 +1,14 @@
 // A terminal tab: its folder bar above up to six panes. The details pane embeds it as one bare pane.
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { X } from 'lucide-react';
 import { DEFAULT_SHELL_ID, type TerminalRequest } from '#contract/terminal.js';
 import type { ToolCatalogue } from '#contract/tools.js';
 import { useAnswer } from '../../api/answer.js';
+import { onPageEvent } from '../../api/page-events.js';
 import type { Source } from '../../api/source.js';
 import { loadTools } from '../../api/tools.js';
 import { cx } from '../../kit/cx.js';
+import { afterFocusReturn } from '../../kit/focus-return.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { toast } from '../../kit/toaster.js';
 import { View } from '../../kit/view.js';
@@ -106,6 +108,9 @@ export function TerminalView(props: TerminalViewProps) {
     setChosenPane(paneId);
     handles.get(paneId)?.focus();
   }
+  // Whoever comes to answer the agent would otherwise type into the shell beside it.
+  const focusAgent = useEffectEvent((shownTabId: string) => focusPane(shownTabId === tabId ? MAIN_PANE : undefined));
+  useEffect(() => onPageEvent('qv:agent-shown', id => void afterFocusReturn(() => focusAgent(id))), []);
 
   function split(paneId: string, direction: SplitDirection): void {
     const before = storedTree(tabId);
