@@ -155,29 +155,30 @@ test('agents are assigned where the user may, and are no matter of v4', async ()
   expect(await field('Dev agent').count()).toBe(0);
 });
 
-test('by keyboard alone: a cell keeps the focus when it was saved, and what was typed when it was refused', async () => {
-  const title = row(4).getByRole('button', { name: 'Edit Title' });
+test('by keyboard alone: Enter leads to the cell below, and what was refused stays for another try', async () => {
   await row(4).getByRole('button', { name: '#4' }).focus();
-  await tabTo(title);
+  await tabTo(row(4).getByRole('button', { name: 'Edit Title' }));
   desktop.refuse([4], 'You may only read this task.');
-  await app.xdotool('type', 'Typed');
-  await press('Return');
+  desktop.delay({ path: '/scrum/api/tasks/4/title' }, 300);
+  await app.xdotool('type', 'Typed\nBelow it\n');
   await page.getByText('You may only read this task.').waitFor();
-  expect(await page.getByRole('textbox', { name: 'Title' }).inputValue()).toBe('Typed');
+  await expect.poll(() => desktop.world.tasks.need(5).title).toBe('Below it');
+  const refused = row(4).getByRole('textbox', { name: 'Title' });
+  expect(await refused.inputValue()).toBe('Typed');
   desktop.world.refusals.clear();
-  await press('Return');
+  await refused.press('Enter');
   await expect.poll(() => desktop.world.tasks.need(4).title).toBe('Typed');
-  await expect.poll(() => hasFocus(title)).toBe(true);
+  await expect.poll(() => hasFocus(row(5).getByRole('button', { name: 'Edit Title' }))).toBe(true);
 
+  await row(4).getByRole('button', { name: '#4' }).focus();
   await tabTo(row(4).getByLabel(/^Due date/));
-  await app.xdotool('type', '05102031');
-  await press('Return');
-  await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2031-05-10');
+  await app.xdotool('type', '05102031\n05112031\n');
+  await expect.poll(() => desktop.world.tasks.need(5).due_date).toBe('2031-05-11');
   const sent = desktop
     .log()
     .flatMap(({ path, body }) => (path.endsWith('/due-date') ? [(body as { due_date: string }).due_date] : []));
-  expect(sent).toEqual(['2031-05-10']); // and none of the states in between
-  await tabTo(row(5).getByRole('button', { name: '#5' })); // the table is scrolled to the right by now
+  expect(sent).toEqual(['2031-05-10', '2031-05-11']); // each once, and none of the states in between
+  await tabTo(row(5).getByRole('button', { name: '#5' }), 'shift+Tab'); // the table is scrolled to the right by now
 });
 
 test('what is being typed outlives scrolling, and the heading of a group stays in sight', async () => {

@@ -10,3 +10,12 @@ export function useOpenEditor(open: boolean): void {
   const opened = use(OpenEditors);
   useEffect(() => (open ? opened?.() : undefined), [open, opened]);
 }
+
+/** Leads from a cell's field to the one below it, as Enter does in any spreadsheet: what is typed next belongs there. */
+export function focusBelow(field: HTMLElement): void {
+  const cell = field.closest('td');
+  if (!cell) return;
+  let row = cell.parentElement!.nextElementSibling;
+  while (row && row.children.length < 2) row = row.nextElementSibling; // the heading of a group
+  row?.children[cell.cellIndex]?.querySelector<HTMLElement>('input, button')?.focus();
+}

@@ -3,7 +3,7 @@ import { useNewest } from '../../api/answer.js';
 import { cx } from '../../kit/cx.js';
 import { FieldProblem } from '../../kit/field.js';
 import { focusIfLost } from '../../kit/focus-return.js';
-import { OpenEditors, useOpenEditor } from '../../kit/open-editors.js';
+import { focusBelow, OpenEditors, useOpenEditor } from '../../kit/open-editors.js';
 import { Spinner } from '../../kit/spinner.js';
 import { holdInToast, saveEntered } from './save-with-toast.js';
 
@@ -128,8 +128,10 @@ export function InlineTextField({
     // The row or dialog around it may have a use for the same key.
     event.preventDefault();
     event.stopPropagation();
-    if (event.key === 'Enter') void commit(event.currentTarget);
-    else if (!saving) close(event.currentTarget);
+    if (event.key === 'Enter') {
+      void commit(event.currentTarget);
+      if (!validate?.(text)) focusBelow(event.currentTarget);
+    } else if (!saving) close(event.currentTarget);
   };
   return (
     <span className={cx('field-width relative flex min-w-0 [anchor-name:--field] [anchor-scope:--field]', className)}>
