@@ -95,6 +95,8 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
     await page.getByRole('listitem').filter({ hasText: 'Half a thought' }).waitFor();
     await expect.poll(() => page.getByRole('textbox', { name: 'Comment' }).inputValue()).toBe('Next');
     expect(world.comments.where(comment => comment.task_id === 4).at(-1)).toMatchObject({ body: 'Half a thought', user_id: 7 });
+    await page.keyboard.press('Control+Enter');
+    await expect.poll(() => [...world.comments].at(-1)?.body).toBe('Next');
 
     await part('Files');
     const attach = (name: string, text: string) =>

@@ -87,6 +87,9 @@ export function TaskCommentList({ taskId, source, comments, onCommentPosted }: T
           placeholder="Add a comment"
           value={text}
           onChange={event => setText(event.target.value)}
+          onKeyDown={event => {
+            if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) post();
+          }}
         />
         <UnsureNote shown={isUnsure} what="the comment" />
         <div className="mt-2 flex justify-end">
