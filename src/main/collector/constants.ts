@@ -6,6 +6,11 @@ export const API_V1 = `${API_PREFIX}/v1`;
 export const DEVICE_TOKENS_PATH = `${API_PREFIX}/device-tokens`;
 
 export const SCAN_INTERVAL_MS = 5000;
+/**
+ * A database that changed this lately is read once more: its time changes a moment before readers can see the write, and a call may
+ * turn out to wait for the user.
+ */
+export const DB_SETTLE_MS = 10_000;
 export const FLUSH_INTERVAL_MS = 10_000;
 export const MAX_BACKOFF_MS = 300_000;
 /** Only files and rows that changed this recently are read. */

@@ -4,7 +4,7 @@ import { basename } from 'node:path';
 import { CLAUDE_SESSIONS } from '../../contract/agent-tools.js';
 import type { SessionSummary } from '../../contract/agents.js';
 import { recordOf, textOf } from '../../contract/values.js';
-import { LOOKBACK_MS } from './constants.js';
+import { DB_SETTLE_MS, LOOKBACK_MS } from './constants.js';
 import { createTranscriptList } from './account-transcripts.js';
 import { applyHookPhase, phaseForClaudeHook } from './hook-events.js';
 import { readNewRecords } from './jsonl-tail.js';
@@ -25,9 +25,6 @@ import type { DatabaseSource, Sources, SourceSnapshot, TranscriptRef, Transcript
 import { databaseOffsetKey, openStateFile, sessionKey } from './state-file.js';
 import { HEAD_BYTES, sessionTitle } from './transcript-text.js';
 import { createUpload, type SendBatch } from './upload.js';
-
-/** A database's time changes a moment before readers can see the write, so one that changed this lately is read once more. */
-const DB_SETTLE_MS = 1000;
 
 export interface EngineOptions {
   statePath: string;

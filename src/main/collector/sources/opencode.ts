@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { numberOf, parseRecord, recordOf, textOf } from '../../../contract/values.js';
 import type { Query, Row } from '../../../system/sqlite.js';
+import { DB_SETTLE_MS } from '../constants.js';
 import { activeSecondsFromTimes } from '../session.js';
 import { databaseMtime, withDatabase } from './database.js';
 import type { DatabaseSource, Machine, SourceSnapshot } from './source.js';
@@ -20,15 +21,17 @@ const PARTS = 'SELECT data FROM part WHERE message_id = ?';
 /** OpenCode records it as an error of this name when the user stops an answer. */
 const STOPPED_BY_USER = 'MessageAbortedError';
 
-/** These end at once, or soon have metadata, unless OpenCode asks whether it may call them. */
+/**
+ * These end or have metadata before their database has settled, unless OpenCode asks whether it may call them. After a write, it
+ * waits up to five seconds for what a language server says.
+ */
 const QUICK_TOOLS = ['apply_patch', 'bash', 'edit', 'glob', 'grep', 'read', 'write'];
-const QUICK_MS = 1000;
 
 /** OpenCode does not record that it waits for the user: the call that needs the answer just runs on. */
 function isOpenQuestion({ tool, state }: JsonRecord): boolean {
   const { status, metadata, time } = recordOf(state);
   if (status !== 'running') return false;
-  const hasStalled = !metadata && Date.now() - (timeOf(recordOf(time)['start']) ?? Infinity) >= QUICK_MS;
+  const hasStalled = !metadata && Date.now() - (timeOf(recordOf(time)['start']) ?? Infinity) >= DB_SETTLE_MS;
   return tool === 'question' || (hasStalled && QUICK_TOOLS.includes(textOf(tool)));
 }
 

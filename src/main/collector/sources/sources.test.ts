@@ -115,9 +115,11 @@ describe('OpenCode', () => {
     ['{"role":"assistant","time":{"completed":3},"error":{"name":"MessageAbortedError"}}', 'idle'],
     ['{"role":"assistant","time":{"completed":3},"error":{"name":"APIError"}}', 'error'],
     ['{"role', 'idle'],
-  ])('the newest message %s means %s', async (message, status) => {
+    // A write still waits for what a language server says about it.
+    ['{"role":"assistant"}', 'working', `{"tool":"write","state":{"status":"running","time":{"start":${Date.now() - 5000}}}}`],
+  ])('the newest message %s means %s', async (message, status, part = '') => {
     const { engine, database } = trackedHome();
-    database(OPENCODE_DB, openCodeSession(message));
+    database(OPENCODE_DB, openCodeSession(message, part));
     await engine.scan();
     expect(engine.list()).toMatchObject([{ status, tokensOutput: 150 }]);
   });
