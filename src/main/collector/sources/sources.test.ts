@@ -115,11 +115,9 @@ describe('OpenCode', () => {
     ['{"role":"assistant","time":{"completed":3},"error":{"name":"MessageAbortedError"}}', 'idle'],
     ['{"role":"assistant","time":{"completed":3},"error":{"name":"APIError"}}', 'error'],
     ['{"role', 'idle'],
-    // A write still waits for what a language server says about it.
-    ['{"role":"assistant"}', 'working', `{"tool":"write","state":{"status":"running","time":{"start":${Date.now() - 5000}}}}`],
-  ])('the newest message %s means %s', async (message, status, part = '') => {
+  ])('the newest message %s means %s', async (message, status) => {
     const { engine, database } = trackedHome();
-    database(OPENCODE_DB, openCodeSession(message, part));
+    database(OPENCODE_DB, openCodeSession(message));
     await engine.scan();
     expect(engine.list()).toMatchObject([{ status, tokensOutput: 150 }]);
   });
@@ -137,6 +135,12 @@ describe('OpenCode', () => {
     opened.exec(`UPDATE part SET data = '${part(allowed)}'`);
     await engine.scan();
     expect(engine.list()).toMatchObject([{ status: 'working', asks: false }]);
+    if (tool === 'bash') {
+      const justStarted = part({ status: 'running', time: { start: Date.now() - 2000 } });
+      opened.exec(`UPDATE part SET data = '${justStarted}'`); // a write may still wait for a language server
+      await engine.scan();
+      expect(engine.list()).toMatchObject([{ status: 'working' }]);
+    }
     const refused = part({ status: 'error', error: 'The user rejected permission to use this specific tool call.' });
     const turn = '{"role":"assistant","time":{"completed":3},"finish":"tool-calls"}';
     opened.exec(`UPDATE part SET data = '${refused}'; UPDATE message SET data = '${turn}'`);
