@@ -201,7 +201,7 @@ test('a double click on the X of a tab leaves the next program alone', async () 
   const second = page.getByRole('tab', { name: 'Terminal' }).nth(1);
   await second.click();
   await second.getByRole('button').dblclick();
-  expect(await openTabs()).toEqual(['Home', 'Terminal', 'Terminal']);
+  await expect.poll(openTabs).toEqual(['Home', 'Terminal', 'Terminal']);
 });
 
 test('a flood is there to its last line, before the exit line', async () => {
