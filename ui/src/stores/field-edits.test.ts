@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
+import type { ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { sendFieldEdit, takeLeftEdits } from './field-edits.js';
 
@@ -16,4 +17,26 @@ test.each([
   expect(takeLeftEdits()).toEqual([]); // this page still shows it
   vi.runAllTimers();
   expect(takeLeftEdits().map(edit => edit.text)).toEqual(left);
+});
+
+test('what is entered in one field reaches the server in its order, also after a refusal', async () => {
+  const answers: ((answer: ApiResult) => void)[] = [];
+  const asked: unknown[] = [];
+  fakeQv({
+    'api:request': ({ body }: { body?: unknown }) => {
+      asked.push(body);
+      return new Promise(resolve => answers.push(resolve));
+    },
+  });
+  const send = (field: string, body: string) =>
+    sendFieldEdit('task qd 5', { method: 'PATCH', path: `/scrum/api/tasks/5/${field}`, body, source: 'qd' }, body);
+  const first = send('title', 'First').catch(() => 'refused');
+  const second = send('title', 'Second');
+  void send('estimate', '2:30');
+  expect(asked).toEqual(['First', '2:30']);
+  answers[0]!({ ok: false, status: 400, data: null, error: 'Refused.' });
+  expect(await first).toBe('refused');
+  await vi.waitFor(() => expect(asked).toEqual(['First', '2:30', 'Second']));
+  answers[2]!({ ok: true, status: 200, data: 'saved' });
+  expect(await second).toBe('saved');
 });

@@ -20,6 +20,18 @@ const pageStart = Date.now();
  */
 const SEEN_AFTER_MS = 15_000;
 
+/** By field, what its newest request has to wait for. */
+const answers = new Map<string, Promise<unknown>>();
+
+/** Sends a field's requests one after the other: a server may be slower with the first than with the second. */
+function requestInTurn(field: string, request: ApiRequest): Promise<unknown> {
+  const ask = () => requestApi(request);
+  const former = answers.get(field);
+  const answer = former ? former.then(ask, ask) : ask();
+  answers.set(field, answer);
+  return answer;
+}
+
 /** `record` is the edited one with its server, such as "task qd 4". The request has to be one that may arrive twice. */
 export async function sendFieldEdit(record: string, request: ApiRequest, text?: string): Promise<unknown> {
   const key = `${PREFIX}${request.path} ${record}`;
@@ -28,7 +40,7 @@ export async function sendFieldEdit(record: string, request: ApiRequest, text?: 
   putDraft(key, kept);
   const isNewest = () => draftOf(key) === kept;
   try {
-    const answer = await requestApi(request);
+    const answer = await requestInTurn(key, request);
     if (isNewest()) discardDraft(key);
     return answer;
   } catch (e) {

@@ -1,5 +1,4 @@
 import { use, useEffect, useEffectEvent, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
-import { useNewest } from '../../api/answer.js';
 import { cx } from '../../kit/cx.js';
 import { FieldProblem } from '../../kit/field.js';
 import { focusIfLost } from '../../kit/focus-return.js';
@@ -25,12 +24,24 @@ export interface InlineTextFieldProps {
   inputClassName?: string | undefined;
 }
 
+/** What is open in a field. */
+interface Edit {
+  text: string;
+  /** What it was opened with; an agent may have saved another value since. Null once the server has refused what was entered. */
+  before: string | null;
+  /** Why the text cannot be saved; empty when a toast has said so. */
+  problem: string | null;
+}
+
 const focusAll = (input: HTMLInputElement | null) => {
   input?.focus();
   input?.select();
 };
 
-/** One line of text that turns into an input when clicked. It takes its font from the text around it. */
+/**
+ * One line of text that turns into an input when clicked. It takes its font from the text around it. What is entered closes the
+ * field at once and shows there while it is on its way, so that the next text never has to wait for the server.
+ */
 export function InlineTextField({
   value,
   display,
@@ -44,125 +55,122 @@ export function InlineTextField({
   inputClassName,
 }: InlineTextFieldProps) {
   const saved = value ?? '';
-  /** Null while it is closed. */
-  const [text, setText] = useState<string | null>(null);
-  /** The value it was opened with; an agent may have saved another one since. */
-  const [before, setBefore] = useState(saved);
-  /** Why the text was refused; empty when a toast has said so. */
-  const [problem, setProblem] = useState<string | null>(null);
-  const [saving, setSaving] = useState(false);
+  const [edit, setEdit] = useState<Edit | null>(null);
   const [hadFocus, setHadFocus] = useState(false);
-  /** Set before the state is: a field may be left and removed within one event. */
-  const sending = useRef(false);
-  const { join } = useNewest();
-  useOpenEditor(text !== null && problem === null);
+  /** The newest text that the server has not answered yet. */
+  const [sent, setSent] = useState<string | null>(null);
+  /** The same, known before the state is: a field may be left and removed within one event. */
+  const newest = useRef<{ text: string } | null>(null);
+  useOpenEditor((edit !== null && edit.problem === null) || sent !== null);
   const isInTable = use(OpenEditors) !== null;
+  const shown = sent ?? saved;
+
+  async function send(text: string): Promise<void> {
+    const own = { text };
+    const isNewest = () => newest.current === own;
+    newest.current = own;
+    setSent(text);
+    const isSaved = await saveEntered(() => onSave(text), { text, isShown: isNewest });
+    if (!isNewest()) return;
+    newest.current = null;
+    setSent(null);
+    if (!isSaved) setEdit(now => (now ? { ...now, before: null } : { text, before: null, problem: '' }));
+  }
+
+  /** Saves what is open, unless it is no change. Gives what is wrong with it. */
+  function enter({ text, before }: Edit): string | null {
+    if (text === before || text === (newest.current?.text ?? saved)) return null;
+    const problem = validate?.(text) || null;
+    if (!problem) void send(text);
+    return problem;
+  }
 
   // Closing the tab removes the input without a blur event.
-  const saveWhenRemoved = useEffectEvent(() => {
-    if (text === null || text === saved || text === before || sending.current) return;
-    const found = validate?.(text);
-    if (found) holdInToast(found, text);
-    else void saveEntered(() => onSave(text), { text });
+  const enterWhenRemoved = useEffectEvent(() => {
+    const problem = edit && enter(edit);
+    if (problem) holdInToast(problem, edit.text);
+    newest.current = null; // a refusal has no field to show it any more
   });
-  useEffect(() => () => saveWhenRemoved(), []);
+  useEffect(() => () => enterWhenRemoved(), []);
 
-  const open = () => {
-    sending.current = false;
-    setText(saved);
-    setBefore(saved);
-  };
-  /** The key then goes to the input, where it replaces the text. Outside of tables, letters are shortcuts. */
-  const openToType = (event: KeyboardEvent) => {
-    const isTyped = isInTable ? /^\S$/u.test(event.key) : /^\d$/.test(event.key);
+  const open = () => setEdit({ text: shown, before: shown, problem: null });
+  const onClosedKeyDown = (event: KeyboardEvent) => {
+    // Pressed once more, Enter would open what it has just entered, and the next letters would replace it.
+    if (event.key === 'Enter' && sent !== null) return event.preventDefault();
+    // The key then goes to the input, where it replaces the text. Outside of tables, letters are shortcuts, and a digit may begin
+    // a sentence, so there it opens only a field without letters.
+    const isTyped = isInTable ? /^\S$/u.test(event.key) : /^\d$/.test(event.key) && !/\p{L}/u.test(shown);
     if (!isTyped || event.ctrlKey || event.altKey || event.metaKey) return;
     event.stopPropagation();
     open();
   };
 
-  if (text === null)
+  if (!edit)
     return (
       <button
         type="button"
         aria-label={`Edit ${ariaLabel}`}
-        aria-description={saved || placeholder}
+        aria-description={shown || placeholder}
+        aria-busy={sent !== null || undefined}
         title={title}
         dir="auto"
         ref={hadFocus ? focusIfLost : undefined}
         onClick={open}
-        onKeyDown={openToType}
+        onKeyDown={onClosedKeyDown}
         className={cx(
-          'field-width relative min-h-7 min-w-0 border border-transparent pr-6.5 pl-2 text-left transition-colors mark-pencil hover:rounded-md hover:bg-hover hover:mark focus-visible:rounded-md focus-visible:mark',
+          'field-width relative min-h-7 min-w-0 border border-transparent pr-6.5 pl-2 text-left transition-colors hover:rounded-md hover:bg-hover focus-visible:rounded-md',
+          sent === null ? 'mark-pencil hover:mark focus-visible:mark' : 'text-muted-foreground',
           !wrap && 'truncate',
-          !display && !saved && 'text-muted-foreground',
+          !display && !shown && 'text-muted-foreground',
           className,
         )}
       >
-        {display || saved || placeholder}
+        {sent === null ? display || saved || placeholder : sent || placeholder}
+        {sent !== null && <Spinner className="absolute top-1.5 right-2 mt-px" />}
       </button>
     );
 
   const close = (input: HTMLInputElement) => {
     setHadFocus(document.activeElement === input); // the closed field gets it back
-    setProblem(null);
-    setText(null);
+    setEdit(null);
   };
-  const commit = async (input: HTMLInputElement) => {
-    if (sending.current) return;
-    if (text === saved || text === before) return close(input);
-    const found = validate?.(text) || null;
-    setProblem(found);
-    if (found) return;
-    sending.current = true;
-    setSaving(true);
-    const done = await saveEntered(() => onSave(text), { text, isShown: join() });
-    setSaving(false);
-    if (done) close(input);
-    else {
-      sending.current = false;
-      setProblem('');
-    }
+  const leave = (input: HTMLInputElement) => {
+    const problem = enter(edit);
+    if (problem) setEdit(now => now && { ...now, problem });
+    else close(input);
+    return !problem;
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
     // The row or dialog around it may have a use for the same key.
     event.preventDefault();
     event.stopPropagation();
-    if (event.key === 'Enter') {
-      void commit(event.currentTarget);
-      if (!validate?.(text)) focusBelow(event.currentTarget);
-    } else if (!saving) close(event.currentTarget);
+    if (event.key === 'Escape') close(event.currentTarget);
+    else if (leave(event.currentTarget)) focusBelow(event.currentTarget);
   };
   return (
     <span className={cx('field-width relative flex min-w-0 [anchor-name:--field] [anchor-scope:--field]', className)}>
       <input
-        ref={focusAll}
+        // A refused text comes back by itself, so it leaves the keyboard to whoever has moved on.
+        ref={edit.before === null ? focusIfLost : focusAll}
         dir="auto"
-        value={text}
-        // The input is read-only, not disabled, so that it keeps the focus for another try after a failed save.
-        readOnly={saving}
-        aria-disabled={saving || undefined}
-        aria-busy={saving || undefined}
-        aria-invalid={Boolean(problem) || undefined}
+        value={edit.text}
+        aria-invalid={Boolean(edit.problem) || undefined}
         aria-label={ariaLabel}
         placeholder={placeholder === '-' ? undefined : placeholder}
-        onChange={event => {
-          setText(event.target.value);
-          setProblem(null);
-        }}
+        onChange={({ target }) => setEdit(now => now && { ...now, text: target.value, problem: null })}
         onKeyDown={onKeyDown}
         onBlur={event => {
           // The input stays the active element when another window comes to the front, and the user may come back to it.
-          if (document.activeElement !== event.target) void commit(event.currentTarget);
+          if (document.activeElement !== event.target) leave(event.currentTarget);
         }}
         className={cx(
-          'h-7 w-full min-w-0 rounded-md border bg-raised px-2 focus-visible:outline-1 focus-visible:outline-offset-0 aria-busy:text-muted-foreground',
-          problem ? 'border-destructive outline-destructive' : 'border-faint focus-visible:border-ring',
+          'h-7 w-full min-w-0 rounded-md border bg-raised px-2 focus-visible:outline-1 focus-visible:outline-offset-0',
+          edit.problem ? 'border-destructive outline-destructive' : 'border-faint focus-visible:border-ring',
           inputClassName,
         )}
       />
-      {saving && <Spinner className="absolute top-1.5 right-2 mt-px text-muted-foreground" />}
-      {problem && <FieldProblem>{problem}</FieldProblem>}
+      {edit.problem && <FieldProblem>{edit.problem}</FieldProblem>}
     </span>
   );
 }

@@ -34,7 +34,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-test('a text is sent once, stays open when refused, and closes when it was saved', async () => {
+test('a text is sent once, and is open again when it was refused', async () => {
   const validate = (text: string) => (text ? null : 'Title cannot be empty');
   render(<InlineTextField ariaLabel="Title" value="Old" validate={validate} onSave={onSave} />);
   const open = () => {
@@ -55,12 +55,13 @@ test('a text is sent once, stays open when refused, and closes when it was saved
   expect(screen.queryByRole('alert')).toBeNull();
   fireEvent.keyDown(input, { key: 'Enter' });
   act(() => input.blur());
-  expect(sent()).toEqual(['New ']);
+  expect([isOpen(), sent()]).toEqual([false, ['New ']]);
   await saves[0]!.refuse(new Error("Error invoking remote method 'api:request': Error: You may not edit this task."));
   expect(errors.mock.calls).toEqual([['You may not edit this task.']]);
-  expect(input.value).toBe('New ');
+  const refused = screen.getByRole<HTMLInputElement>('textbox');
+  expect([refused.value, document.activeElement]).toEqual(['New ', refused]);
 
-  fireEvent.keyDown(input, { key: 'Enter' });
+  fireEvent.keyDown(refused, { key: 'Enter' });
   await saves[1]!.accept();
   expect([isOpen(), sent().length]).toEqual([false, 2]);
 
@@ -70,6 +71,44 @@ test('a text is sent once, stays open when refused, and closes when it was saved
   expect(again.value).toBe('Other');
   fireEvent.keyDown(again, { key: 'Escape' });
   expect([isOpen(), sent().length, screen.getByRole('button').textContent]).toEqual([false, 2, 'Old']);
+});
+
+test('a text that is entered while the one before is on its way is saved after it, and is the one that stays', async () => {
+  render(<InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />);
+  const closed = () => screen.getByRole('button', { name: 'Edit Title' });
+  const input = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Title' });
+  const enter = (text: string) => {
+    fireEvent.click(closed());
+    fireEvent.change(input(), { target: { value: text } });
+    fireEvent.keyDown(input(), { key: 'Enter' });
+    expect([closed().textContent, closed().getAttribute('aria-busy')]).toEqual([text, 'true']);
+  };
+  enter('First');
+  const isLeftToBrowser = fireEvent.keyDown(closed(), { key: 'Enter' }); // would open it again
+  expect(isLeftToBrowser).toBe(false);
+  enter('Second');
+  enter('Old');
+  expect(sent()).toEqual(['First', 'Second', 'Old']);
+  await saves[0]!.refuse(new Error('Too short.'));
+  expect(errors.mock.lastCall).toMatchObject(['Too short.', { description: 'First' }]);
+  await saves[1]!.accept();
+  expect(closed().getAttribute('aria-busy')).toBe('true');
+
+  fireEvent.click(closed());
+  fireEvent.change(input(), { target: { value: 'Third' } });
+  await saves[2]!.refuse(new Error('Asleep.'));
+  expect([errors.mock.lastCall, input().value]).toEqual([['Asleep.'], 'Third']);
+});
+
+test.each([
+  ['Old title', '3', false],
+  ['2:30', '3', true],
+  ['', '3', true],
+  ['2:30', 'h', false],
+])('on the closed field "%s", %s opens it: %s', (value, key, opens) => {
+  render(<InlineTextField ariaLabel="Field" value={value} onSave={onSave} />);
+  fireEvent.keyDown(screen.getByRole('button'), { key });
+  expect(screen.queryByRole('textbox') !== null).toBe(opens);
 });
 
 test('a field that was only looked at does not undo what somebody else has saved meanwhile', () => {
