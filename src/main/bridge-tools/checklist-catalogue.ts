@@ -47,8 +47,8 @@ async function templateRows(client: ToolClient): Promise<TemplateRow[]> {
   type Answer = { rows?: TemplateRow[]; templates?: { rows?: TemplateRow[] } };
   const all: TemplateRow[] = [];
   for (let page = 1; page <= TEMPLATE_PAGES_MAX; page++) {
-    const answer = await client.call<Answer>({ path: `${FRAMEWORK}/templates`, query: { page } });
-    const rows = answer?.rows ?? answer?.templates?.rows ?? [];
+    const answer = await client.api<Answer>({ path: `${FRAMEWORK}/templates`, query: { page } });
+    const rows = answer.rows ?? answer.templates?.rows ?? [];
     all.push(...rows);
     if (rows.length < TEMPLATE_PAGE_SIZE) break;
   }

@@ -1,9 +1,11 @@
 // The checklist of one work item. Each of these tools answers the whole checklist as it is after the call.
 import { z } from 'zod';
 import type { ToolName } from '../../contract/tool-verbs.js';
+import { isRecord, recordOf } from '../../contract/values.js';
 import { checklistCatalogueTools, workItemType } from './checklist-catalogue.js';
+import { NO_RECORD } from './client.js';
 import { text, whole } from './inputs.js';
-import { tool } from './tool.js';
+import { tool, toolKind } from './tool.js';
 
 interface Checklist {
   enabled?: boolean;
@@ -46,8 +48,11 @@ const action = <S extends z.ZodRawShape>(
     name,
     description,
     input,
-    run: async (given, client) =>
-      checklistView(await client.api({ method: 'POST', path: `/check-lists/ajax-${path}`, body: bodyOf(given) })),
+    async run(given, client) {
+      const checklist = await client.call({ method: 'POST', path: `/check-lists/ajax-${path}`, body: bodyOf(given) });
+      if (!isRecord(checklist) && toolKind(name) === 'read') throw new Error(NO_RECORD);
+      return checklistView(recordOf(checklist));
+    },
   });
 
 const workItem = { work_item_type: workItemType, work_item_id: whole().describe('Numeric id of the work item') };

@@ -8,7 +8,7 @@ import type { ProjectRow, TaskDetail } from './records.js';
 export type ServerRequest = Omit<ApiRequest, 'source'>;
 
 export interface ToolClient {
-  /** For endpoints that answer {success, data, error}: the record in data, which is empty when there is none. */
+  /** For endpoints that answer {success, data, error}: the record in data, which only a change may lack. It is then empty. */
   api<T>(request: ServerRequest): Promise<T>;
   /** As `api`, for a list. A null counts as an empty list. */
   list<T>(request: ServerRequest): Promise<T[]>;
@@ -98,7 +98,12 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
     return (('success' in body ? body.data : result.data) ?? null) as T | null;
   }
 
-  const api = async <T>(request: ServerRequest) => recordOf(await call(request)) as T;
+  async function api<T>(request: ServerRequest): Promise<T> {
+    const data = await call(request);
+    const isRead = (request.method ?? 'GET') === 'GET';
+    if (isRead && !isRecord(data)) throw new Error(NO_RECORD);
+    return recordOf(data) as T;
+  }
 
   async function list<T>(request: ServerRequest): Promise<T[]> {
     const data = await call(request);
@@ -133,8 +138,8 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
     });
 
   async function projectList() {
-    const active = await listProjects('active', call);
-    const completed = await listProjects('completed', call).catch((e: unknown) => ({ rows: [], complete: isRefusal(e) }));
+    const active = await listProjects('active', api);
+    const completed = await listProjects('completed', api).catch((e: unknown) => ({ rows: [], complete: isRefusal(e) }));
     return { rows: [...active.rows, ...completed.rows] as ProjectRow[], complete: active.complete && completed.complete };
   }
   const projects = async () => (await projectList()).rows;

@@ -120,6 +120,19 @@ test.each([
   expect(said).not.toHaveProperty('state');
 });
 
+test.each([
+  ['list_tasks', {}],
+  ['search_tasks', { project_id: '11' }],
+  ['list_projects', {}],
+  ['list_task_attachments', { task_id: '4' }],
+  ['list_checklist_templates', {}],
+  ['get_work_item_checklist', { work_item_type: 'task', work_item_id: 4 }],
+  ['create_sprint', { project_id: '11', title: 'S3' }],
+])('%s does not take a missing record for an empty one', async (tool, args) => {
+  desktop.reply(ALL, 200, { success: true, data: null });
+  await expect(onDesktop(tool, args)).rejects.toThrow('without the record');
+});
+
 test('one comment without an id does not hide the others', async () => {
   const comments = [{ body: 'Old' }, { id: 2, body: 'New' }];
   desktop.reply({ path: '/scrum/api/tasks/*/detail' }, 200, { success: true, data: { id: 4, comments } });

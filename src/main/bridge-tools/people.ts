@@ -29,8 +29,8 @@ export async function resolvePerson(client: ToolClient, value: string): Promise<
     const profile: Partial<MemberRow> = answer?.profile ?? {};
     return { id: Number(ref), name: displayName(profile) || profile.email || `User ${ref}` };
   }
-  const answer = await client.call<{ users?: MemberRow[] }>({ path: '/users/api/members', query: { search: ref } });
-  const found = answer?.users ?? [];
+  const answer = await client.api<{ users?: MemberRow[] | null }>({ path: '/users/api/members', query: { search: ref } });
+  const found = answer.users ?? [];
   const isExact = (text?: string | null) => text?.toLowerCase() === ref.toLowerCase();
   const exact = found.filter(member => isExact(member.email) || isExact(displayName(member)));
   const candidates = exact.length > 0 ? exact : found;

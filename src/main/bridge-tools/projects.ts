@@ -100,8 +100,8 @@ interface ProjectFilter {
 async function listProjects(client: ToolClient, filter: ProjectFilter) {
   const { q, status, owner_id: owner, start_date: start, end_date: end } = filter;
   const query = { tab: status === 'completed' ? 'completed' : 'active', q, page: 1, pageLimit: 500 };
-  const answer = await client.call<{ projects?: ProjectRow[] }>({ path: PROJECTS, query });
-  const rows = (answer?.projects ?? [])
+  const { projects } = await client.api<{ projects?: ProjectRow[] | null }>({ path: PROJECTS, query });
+  const rows = (projects ?? [])
     .map(projectView)
     .filter(
       p =>

@@ -204,7 +204,8 @@ export const scrumTools = [
     async run({ project_id, title, ...fields }, client) {
       const projectId = await client.projectId(project_id);
       const body = { project_id: projectId, title: title.trim(), ...fields };
-      return sprintView(await client.api<SprintRow>({ method: 'POST', path: '/scrum/api/sprints', body }), projectId);
+      const made = await client.api<SprintRow>({ method: 'POST', path: '/scrum/api/sprints', body });
+      return sprintView(requireRecord(made), projectId);
     },
   }),
   tool({

@@ -124,7 +124,7 @@ export const taskRelationTools = [
     async run({ task_id, page = 1, limit = 20 }, client) {
       const path = `/scrum/api/tasks/${await client.taskId(task_id)}/files`;
       const query = { page, limit: Math.min(limit, ATTACHMENT_PAGE_MAX) };
-      return attachmentPage((await client.call<FilePage>({ path, query })) ?? {});
+      return attachmentPage(await client.api<FilePage>({ path, query }));
     },
   }),
   tool({
