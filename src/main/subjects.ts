@@ -283,13 +283,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     home: homedir(),
   });
   workbench.onPageEnded(scheduler.pageEnded);
-  const startLinks = createStartLinks({
-    agents,
-    collector,
-    settings,
-    dialogs: platform.dialogs,
-    getWindow: windows.getMainWindow,
-  });
+  const startLinks = createStartLinks({ agents, collector, settings, dialogs: platform.dialogs });
   async function handleDeepLink(link: string): Promise<void> {
     if (!isLaunchLink(link)) return session.handleDeepLink(link);
     await windows.focusExisting(); // the workbench stays where it is: whoever follows a link is in the browser

@@ -40,7 +40,6 @@ async function setUp(answers: (string | null)[] = [], { running = true, hasToken
     },
     settings,
     dialogs,
-    getWindow: () => null,
   });
   const follow = (query: string) => handleLaunchLink(`quorvel://agent/start?${query}`);
   return { follow, shown, settings, bin, opened: () => expect.poll(() => readFileSync(terminalLog, 'utf8')) };

@@ -3,7 +3,7 @@
 import type { TaskWorktree } from '../../contract/taskgit.js';
 import { agentOf } from '../../contract/agent-tools.js';
 import { recordOf, textOf } from '../../contract/values.js';
-import type { AppWindow, Dialogs } from '../../platform/platform.js';
+import type { Dialogs } from '../../platform/platform.js';
 import type { Agents } from '../agents/agents.js';
 import type { Collector } from '../collector/collector.js';
 import { deviceRequest } from '../collector/device-token.js';
@@ -81,20 +81,15 @@ export interface StartLinkOptions {
   collector: Pick<Collector, 'status' | 'deviceToken'>;
   settings: Settings;
   dialogs: Pick<Dialogs, 'message' | 'openFolder'>;
-  getWindow: () => AppWindow | null;
 }
 
-export function createStartLinks({ agents, collector, settings, dialogs, getWindow }: StartLinkOptions) {
-  function overWindow() {
-    const parent = getWindow();
-    return parent ? { parent } : {};
-  }
+export function createStartLinks({ agents, collector, settings, dialogs }: StartLinkOptions) {
   const rememberedRepos = () => recordOf(settings.get(REPOS_KEY));
 
   /** Answers null when the user cancels. */
   async function chooseRepo({ projectUniqId, projectName }: LinkedTask): Promise<string | null> {
     for (;;) {
-      const folder = await dialogs.openFolder({ title: `Choose the git repository for ${projectName}`, ...overWindow() });
+      const folder = await dialogs.openFolder({ title: `Choose the git repository for ${projectName}` });
       if (!folder) return null;
       const root = await repoRoot(folder);
       if (root) {
@@ -102,7 +97,7 @@ export function createStartLinks({ agents, collector, settings, dialogs, getWind
         return root;
       }
       const message = (await repositoryProblem(folder)) ?? 'That folder is not inside a git repository.';
-      await dialogs.message({ kind: 'warning', message, buttons: ['OK'], ...overWindow() });
+      await dialogs.message({ kind: 'warning', message, buttons: ['OK'] });
     }
   }
 
@@ -117,7 +112,6 @@ export function createStartLinks({ agents, collector, settings, dialogs, getWind
         detail: `${task.title}\n\nRepository: ${root}\nBranch: ${branchName(task.key, task.title)}`,
         buttons: ['Start', 'Change repository...', 'Cancel'],
         cancelId: CANCEL_BUTTON,
-        ...overWindow(),
       });
       if (pressed === START_BUTTON) return root;
       root = pressed === CANCEL_BUTTON ? null : await chooseRepo(task);
@@ -155,8 +149,7 @@ export function createStartLinks({ agents, collector, settings, dialogs, getWind
         await start(new URL(link).searchParams);
       } catch (e) {
         if (!(e instanceof Refusal)) return console.warn('[agent-launcher] launch failed', reasonOf(e));
-        const box = { message: 'Could not start the agent', detail: e.message, buttons: ['OK'] };
-        await dialogs.message({ kind: 'error', ...box, ...overWindow() });
+        await dialogs.message({ kind: 'error', message: 'Could not start the agent', detail: e.message, buttons: ['OK'] });
       }
     },
   };
