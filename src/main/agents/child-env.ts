@@ -39,8 +39,8 @@ function withLoopbackDirect(env: Environment): Environment {
 
 /** Makes a whole environment, which must replace the app's own and not be merged with it. */
 export function childEnv(extra: Environment = {}, appEnv = process.env): Environment {
-  const left = [...SESSION_ONLY_VARS, ...('CLAUDE_CONFIG_DIR' in extra ? OTHER_LOGIN_VARS : [])];
-  const inherited = Object.entries(appEnv).filter(([name, value]) => value !== undefined && !left.includes(name));
+  const leftOut = [...SESSION_ONLY_VARS, ...('CLAUDE_CONFIG_DIR' in extra ? OTHER_LOGIN_VARS : [])];
+  const inherited = Object.entries(appEnv).filter(([name, value]) => value !== undefined && !leftOut.includes(name));
   return withLoopbackDirect({ ...AGENT_DEFAULTS, ...(Object.fromEntries(inherited) as Environment), ...extra });
 }
 

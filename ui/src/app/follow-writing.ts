@@ -37,9 +37,11 @@ export function followWriting(signal: AbortSignal): void {
   }
 
   function boxFor(clicked: Element): HTMLTextAreaElement | null | undefined {
-    const left = last?.checkVisibility() ? last : activeTabLayer();
-    const beside = clicked.closest(`${TAB}, :has(${BOX})`);
-    const place = !beside?.closest(`${TAB}, aside`) || beside.contains(left) ? left : beside;
+    const lastPlace = last?.checkVisibility() ? last : activeTabLayer();
+    const clickedPlace = clicked.closest(`${TAB}, :has(${BOX})`);
+    const isInTabOrPane = Boolean(clickedPlace?.closest(`${TAB}, aside`));
+    const holdsLastPlace = Boolean(clickedPlace?.contains(lastPlace));
+    const place = isInTabOrPane && !holdsLastPlace ? clickedPlace : lastPlace;
     return place?.matches(BOX) ? (place as HTMLTextAreaElement) : place?.querySelector<HTMLTextAreaElement>(BOX);
   }
 
