@@ -253,19 +253,38 @@ test('a merge that GitHub has only queued is not called merged, and none of the 
   await waitFor(() => expect(screen.queryAllByRole('button', { name: 'Merge' })).toEqual([]));
 });
 
-test("a failing check's follow-up task is not offered again where a colleague has made it, unless that is closed", async () => {
+test("a failing check's follow-up task is not offered again, whoever has made it, until it is closed or gone", async () => {
   const check = (name: string) => ({ name, workflow: null, state: 'FAILURE', bucket: 'fail' as const, link: null });
   const failing = { ...pr, checks: { ...checks, failed: 2 } };
-  const followUp = (name: string, case_no: number, legend: number) => ({ title: `Fix failing check: ${name}`, case_no, legend });
+  const followUp = (name: string, id: number, legend: number) => ({
+    title: `Fix failing check: ${name}`,
+    id,
+    case_no: id,
+    legend,
+  });
+  let made = 8;
   fakeQv({
+    'api:request': () => ({ ok: true, status: 200, data: followUp('lint', ++made, 1) }),
     'taskgit:local-state': () => stateWith(),
     'taskgit:github-state': () => ({ ...github, pr: failing }),
     'taskgit:pr-checks': () => ({ available: true, reason: null, checks: [check('unit'), check('lint')] }),
   });
-  const subtasks = [followUp('unit', 7, 1), followUp('lint', 8, 3)];
-  render(<TaskGitSection task={{ ...taskOf(4), subtasks } as TaskDetail} />, { wrapper: KitProvider });
+  const sectionWith = (...lint: object[]) => (
+    <TaskGitSection task={{ ...taskOf(4), subtasks: [followUp('unit', 7, 1), ...lint] } as TaskDetail} />
+  );
+  const { rerender } = render(sectionWith(followUp('lint', 8, 3)), { wrapper: KitProvider });
+  const followUps = () => screen.queryAllByText(/^Follow-up #/).map(({ textContent }) => textContent);
   await screen.findByText('Follow-up #7');
-  expect(screen.getAllByRole('button', { name: /Create follow-up task/ })).toHaveLength(1);
+  expect(followUps()).toHaveLength(1);
+
+  for (const next of [[followUp('lint', 9, 3)], []]) {
+    fireEvent.click(screen.getByRole('button', { name: /Create follow-up task/ }));
+    await screen.findByText(`Follow-up #${made}`);
+    rerender(sectionWith(followUp('lint', made, 1)));
+    expect(followUps()).toHaveLength(2);
+    rerender(sectionWith(...next));
+    expect(followUps()).toEqual(['Follow-up #7']);
+  }
 });
 
 test("the first files without a conflict are committed but no nested repository and nothing just taken out of git, and a failed push still leaves a comment on the task's server", async () => {

@@ -31,7 +31,7 @@ const followUpTitle = (check: PullRequestCheck): string =>
 const failureSentence = (name: string, number: number, url: string | null): string =>
   `The check ${name} fails on pull request #${number}${url ? ` (${url})` : ''}.`;
 
-/** What was made stands here, as the list of checks is drawn anew after a merge, and would offer the same again. */
+/** What was made and is not among the task's subtasks yet. It stands here, as the checks may be drawn anew until then. */
 const made = new Map<string, NewTask>();
 const madeKey = ({ task, pr, check }: FailingCheck) => `${task.source} ${task.id} ${pr.number} ${checkKey(check)}`;
 
@@ -39,9 +39,12 @@ type FollowUp = Pick<NewTask, 'id' | 'case_no'>;
 
 /** One that a colleague has made, or that was made before the app's last start, is known by its title. */
 export function followUpFor(failing: FailingCheck): FollowUp | undefined {
+  const key = madeKey(failing);
+  const { subtasks } = failing.task;
+  if (subtasks.some(({ id }) => id === made.get(key)?.id)) made.delete(key); // from now on they say whether it is open
   const isOpenFollowUp = ({ title, legend }: TaskDetail['subtasks'][number]) =>
     title === followUpTitle(failing.check) && legend !== CLOSED_LEGEND;
-  return made.get(madeKey(failing)) ?? failing.task.subtasks.find(isOpenFollowUp);
+  return made.get(key) ?? subtasks.find(isOpenFollowUp);
 }
 
 export async function createFollowUp(failing: FailingCheck): Promise<NewTask> {
