@@ -156,6 +156,9 @@ export type TurnEvent =
       tool: string;
       description: string;
       target: string | null;
+      /** The server that the call names. */
+      source?: Source;
+      /** The call's input, which is cut when it is long. */
       detail: string;
     }
   | { type: 'prompt'; promptId: string; kind: 'question'; questions: PromptQuestion[] }

@@ -28,11 +28,12 @@ test('what the chat never allows is refused without a card', async () => {
 });
 
 test('a card names its target, calls the user, and takes only a fitting answer from its own chat', async () => {
-  const request = asks('r1', 'mcp__quorvel__create_task', { task_id: '', project_id: 7, title: 'x'.repeat(2000) });
+  const request = asks('r1', 'mcp__quorvel__create_task', { task_id: '', project_id: 7, title: 'x'.repeat(2000), source: 'v4' });
   const scene = scriptedChat('claude', request, request, { until: 'control_response' }, RESULT);
   const { chat, nth, notices } = scene;
   await scene.send({ access: 'ask' });
-  expect(await nth('prompt')).toMatchObject({ target: 'Project 7', detail: expect.stringMatching(/^.{1500}\.\.\.$/s) });
+  const detail = expect.stringMatching(/^.{1500}\.\.\.$/s) as string;
+  expect(await nth('prompt')).toMatchObject({ target: 'Project 7', source: 'v4', detail });
   expect(notices).toMatchObject([{ title: 'Chat needs your answer', target: { view: 'home', chatId: 'c1' } }]);
   expect(chat.answerPrompt('c2', 'r1', { decision: 'allow' })).toBe(false);
   expect(() => chat.answerPrompt('c1', 'r1', { decision: 'maybe' })).toThrow('Choose allow, always or deny.');

@@ -1,5 +1,6 @@
 // The cards on which a chat's agent asks the user for an approval or an answer. Each is settled exactly once.
 import { MAX_ANSWER_CHARS, type PendingPrompt, type PromptOutcome } from '../../contract/chat.js';
+import { isSource } from '../../contract/data.js';
 import type { NotificationInput } from '../../contract/notify.js';
 import { cut, shorten } from '../../contract/text.js';
 import { recordOf } from '../../contract/values.js';
@@ -78,8 +79,9 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
       timer: setTimeout(() => settle(card, { behavior: 'deny', message: EXPIRED_MESSAGE }, 'expired'), APPROVAL_TIMEOUT_MS),
     };
     pending.set(promptId, card);
+    const named = isSource(input['source']) && { source: input['source'] };
     if (questions) turn.emit({ type: 'prompt', promptId, kind: 'question', questions });
-    else turn.emit({ type: 'prompt', promptId, kind: 'approval', tool, description, target, detail: detailOf(input) });
+    else turn.emit({ type: 'prompt', promptId, kind: 'approval', tool, description, target, ...named, detail: detailOf(input) });
     notify({ title: ATTENTION_TITLE, body: [description, target].filter(Boolean).join(' - '), target: { view: 'home', chatId } });
   }
 

@@ -46,6 +46,7 @@ export interface ApprovalPrompt {
   tool: string;
   description: string;
   target: string | null;
+  source?: Source | undefined;
   detail: string;
 }
 

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AllHandlers } from '#contract/channels.js';
 import type { PromptAnswer, TurnEvent } from '#contract/chat.js';
 import { fakeQv } from '../../../../../dev/fake-qv.js';
 import { KitProvider } from '../../../kit/provider.js';
@@ -96,6 +97,28 @@ test('an answer is kept until the agent has it, in sight and ready to be copied,
   tell({ type: 'done', ok: false, error: 'Killed.' });
   expect(fields()).toEqual([field]);
   expect([document.activeElement, field.readOnly, field.disabled]).toEqual([field, true, false]);
+});
+
+test('a card names the task that a call changes, where the call names its server and the task is there', async () => {
+  const project = { short_name: '' };
+  const request = vi.fn<AllHandlers['api:request']>(({ path }) =>
+    path.includes('/51/')
+      ? { ok: true, status: 200, data: { id: 51, case_no: 3, title: 'Move \u202Ethe handbook', project } }
+      : { ok: false, status: 404 },
+  );
+  fakeQv({ 'api:request': request });
+  const card = { type: 'prompt', kind: 'approval', tool: 'mcp__quorvel__update_task', description: '', detail: '' } as const;
+  tell(
+    { ...card, promptId: 'a', target: 'Task 51', source: 'v4' },
+    { ...card, promptId: 'b', target: 'Task 51' },
+    { ...card, promptId: 'c', target: 'Task 52', source: 'qd' },
+  );
+  await screen.findByText('Task #3 Move <U+202E>the handbook');
+  expect([screen.queryAllByText('Task 51'), screen.queryAllByText('Task 52')].map(({ length }) => length)).toEqual([1, 1]);
+  expect(request.mock.calls.map(([{ path, source }]) => `${source} ${path}`)).toEqual([
+    'v4 /scrum/api/tasks/51/detail',
+    'qd /scrum/api/tasks/52/detail',
+  ]);
 });
 
 test('a card whose answer came too late says so', async () => {

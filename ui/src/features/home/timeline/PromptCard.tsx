@@ -2,10 +2,11 @@
 import { memo, useState, type ReactNode, type SubmitEvent } from 'react';
 import { Check, ChevronRight, MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
 import { MAX_ANSWER_CHARS, type PromptAnswer, type PromptOutcome, type PromptQuestion } from '#contract/chat.js';
+import { taskKeyOf } from '#contract/task.js';
 import { cut, withVisibleControls } from '#contract/text.js';
-import { parseRecord } from '#contract/values.js';
 import { useAnswer } from '../../../api/answer.js';
 import { projectOfNumber } from '../../../api/projects.js';
+import { fetchTaskDetail } from '../../../api/tasks.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { cx } from '../../../kit/cx.js';
@@ -62,13 +63,26 @@ function ActionsOrOutcome({ part: { state, answer }, children }: { part: PromptP
   );
 }
 
-/** The agent knows a project by its id or its number only, and the user by its name. */
-function useTargetLabel({ target, detail }: ApprovalPrompt): string | null {
+function useProjectLabel({ target, source }: ApprovalPrompt): string | undefined {
   const [, id = ''] = /^Project (.+)$/.exec(target ?? '') ?? [];
-  const findByNumber = () => projectOfNumber(Number(id), parseRecord(detail)?.['source']);
-  const numbered = useAnswer(/^\d+$/.test(id) && findByNumber, [id, detail]).value;
+  const findByNumber = () => projectOfNumber(Number(id), source);
+  const numbered = useAnswer(/^\d+$/.test(id) && findByNumber, [id, source]).value;
   const project = useWorkbench(({ projects }) => projects.find(({ uniqId }) => uniqId === (numbered ?? id)));
-  return project ? `Project ${project.name}` : target;
+  return project && `Project ${project.name}`;
+}
+
+/** Each server may have a task of this number, so nothing is asked unless the call names one. */
+function useTaskLabel({ target, source }: ApprovalPrompt): string | undefined {
+  const [, kind, id] = /^(Task|Epic) (\d+)$/.exec(target ?? '') ?? [];
+  const task = useAnswer(id && source ? () => fetchTaskDetail(Number(id), source) : null, [id, source]).value;
+  return task && `${kind} ${taskKeyOf(task)} ${task.title}`;
+}
+
+/** The agent knows a record by its id or its number only, and the user by its name. */
+function useTargetLabel(prompt: ApprovalPrompt): string {
+  const project = useProjectLabel(prompt);
+  const task = useTaskLabel(prompt);
+  return withVisibleControls(project ?? task ?? prompt.target ?? '');
 }
 
 function ApprovalCard({ prompt, part, sending, onAnswer }: CardProps<ApprovalPrompt>) {
