@@ -52,10 +52,17 @@ test('an agent works on a task from its brief, a second one is spun off, and the
     .waitFor({ timeout: 90_000 });
   expect(await aiWork().innerText()).not.toContain('waiting for its session');
 
+  // The newest session of the thread is a subtask's, whose folder holds another branch.
+  const sessions = desktop.world.agentSessions;
+  const last_event_at = new Date(Date.now() + 3_600_000).toISOString();
+  const other = sessions.add({ ...[...sessions][0]!, uuid: 'other', task_id: 5, last_event_at });
+  await aiWork().getByRole('button', { name: 'Refresh' }).click();
+  await aiWork().getByText('2 sessions').waitFor();
+
   model.on('Read your full brief', ...work('The review is done'));
   await button('Spin off').click();
   await choose('Hand off from', 'No session, start from the task only');
-  await press('Escape'); // the next one begins from the last session all the same
+  await press('Escape'); // the next one begins from the task's last session all the same
   await button('Spin off').click();
   await choose('Purpose', 'Review');
   await choose('Agent', 'Codex');
@@ -69,7 +76,8 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await approveUntilSaid('The review is done.');
   expect(await newestBrief()).toMatch(/^You are the code reviewer[^]*Its latest report:\n"The login is mended\."/);
   await showTask();
-  await aiWork().getByText('2 sessions').waitFor({ timeout: 90_000 });
+  await aiWork().getByText('3 sessions').waitFor({ timeout: 90_000 });
+  sessions.remove(other.id);
   expect(await aiWork().innerText()).toMatch(/Codex[^]*Review[^]*Claude Code[^]*Work/);
   expect(JSON.stringify(desktop.log())).toMatch(/The login is mended.*The review is done/);
 

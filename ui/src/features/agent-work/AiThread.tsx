@@ -55,6 +55,8 @@ function Thread({ task, compact = false }: AiThreadProps) {
   const mayStart = thread?.can_assign_agent !== false;
   const agent = thread?.assigned_agent;
   const count = thread?.sessions.length;
+  /** What a further agent goes on from. In a subtask's folder it would work on that one's branch. */
+  const ownSession = thread?.sessions.find(session => !session.child_task_key);
 
   const resume = (local: SessionSummary) => resumeSession(local, local.title || `#${task.case_no} ${task.title}`);
 
@@ -96,7 +98,7 @@ function Thread({ task, compact = false }: AiThreadProps) {
             folds={compact}
             disabled={!thread || !mayStart}
             title={mayStart ? undefined : TASK_AGENT_NO_RIGHTS_MESSAGE}
-            onClick={() => setSpinningOff({ from: thread?.sessions[0] })}
+            onClick={() => setSpinningOff({ from: ownSession })}
           >
             Spin off
           </Button>
