@@ -92,6 +92,15 @@ test.each<[string, Partial<AgentLaunchOptions>, Partial<AllHandlers>, string]>([
   expect((await launch(options, { handlers })).params).toMatchObject({ cwd, spinoffRef: 'spin', model: 'opus' });
 });
 
+test('an agent that starts without the code says so, and where to link it', async () => {
+  const handlers = { 'folder:get': () => null };
+  await launch({ localFrom: { cwd: '/before' } }, { handlers });
+  const told = toast.getHistory().length;
+  await launch({}, { handlers });
+  const title = expect.stringMatching(/^Alpha has no code folder.* Git section/) as string;
+  expect(toast.getHistory().slice(told)).toMatchObject([{ title }]);
+});
+
 test.each<[string, World, Partial<AgentLaunchOptions>]>([
   [
     "Link a code folder to Alpha first (task Git panel), so the agent works on the task's code.",

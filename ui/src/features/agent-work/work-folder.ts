@@ -7,6 +7,9 @@ import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
 
+/** Long enough to be read beside the agent's own screen, which comes up meanwhile. */
+const NO_CODE_NOTICE_MS = 10_000;
+
 /** The agent can start, but only once the user has heard this and says so. */
 export class AskFirst extends Error {}
 
@@ -37,6 +40,8 @@ const linkedFolderOf = async ({ project }: TaskDetail): Promise<string | null> =
 async function folderFor(task: TaskDetail, linked: string | null, isUnread = false): Promise<WorkFolder> {
   const identity = toTaskIdentity(task);
   if (linked) return checkoutFor(task.project.uniq_id, identity, linked, isUnread);
+  const notice = `${task.project.name} has no code folder, so this opens without its code. Link one in the Git section of the task.`;
+  toast.info(notice, { duration: NO_CODE_NOTICE_MS });
   return { path: await window.qv.agentTaskFolder(identity.taskKey ?? `task-${task.id}`, task.uniq_id) };
 }
 
