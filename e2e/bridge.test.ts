@@ -4,7 +4,7 @@ import { connectAgent } from '../dev/bridge.js';
 import type { ActivityEntry } from '../src/contract/bridge.js';
 import type { Qv } from '../src/contract/channels.js';
 import { until } from './app.js';
-import { app, page } from './signed-in.js';
+import { app, endSession, page } from './signed-in.js';
 
 declare const qv: Qv;
 
@@ -37,4 +37,14 @@ test('a handoff written in the window goes the same way', async () => {
     'Give to_user and next_step, or use state done when nothing is left to hand on.',
   );
   expect(await handOn('done')).toMatchObject({ id: 4, key: 'ALP-4', state: 'done', to: null });
+});
+
+test('whoever signs in again finds what their agents did, and the next person does not', async () => {
+  const all = () => page.evaluate(() => qv.agentActivity());
+  const before = await all();
+  expect(before).not.toEqual([]);
+  await endSession();
+  expect(await all()).toEqual(before);
+  await endSession('bo.ray@quorvel.test');
+  expect(await all()).toEqual([]);
 });

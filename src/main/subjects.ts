@@ -116,6 +116,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     serverOrigin,
     askProfile: () => apiRequest(serverOrigin(), { path: PROFILE_PATH }, () => {}),
     forget() {
+      bridge.forgetActivity();
       collector.forgetToken();
       return data.signOutLive();
     },
@@ -350,7 +351,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     ...terminalHandlers(terminals),
     ...collectorHandlers(collector),
     ...automationHandlers(scheduler),
-    ...bridgeHandlers(bridge, settings),
+    ...bridgeHandlers(bridge, settings, owner.confirm),
     ...preview.handlers,
     ...qaHandlers(qaRunner),
   });

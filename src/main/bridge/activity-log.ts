@@ -10,6 +10,8 @@ export interface ActivityLog {
   /** Oldest first. Task numbers repeat across the servers, so whoever knows the server names it. */
   listActivity(taskId?: number, source?: string): ActivityEntry[];
   onActivity(listener: (entry: ActivityEntry) => void): Off;
+  /** What one person's agents did is not for the next one who signs in. */
+  forgetActivity(): void;
 }
 
 export function createActivityLog(now: () => number = Date.now): ActivityLog {
@@ -35,5 +37,6 @@ export function createActivityLog(now: () => number = Date.now): ActivityLog {
           console.warn('[bridge] a listener of the activity log failed', e);
         }
       }),
+    forgetActivity: () => void entries.splice(0),
   };
 }

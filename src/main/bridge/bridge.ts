@@ -53,7 +53,7 @@ export interface EffectiveToolCall {
   input: Record<string, unknown>;
 }
 
-export interface Bridge extends Pick<ActivityLog, 'listActivity' | 'onActivity'> {
+export interface Bridge extends Omit<ActivityLog, 'record'> {
   /** Call it once. It fails when it cannot listen, and the app then runs without a bridge. */
   startBridge(): Promise<{ port: number }>;
   /** Nothing until the bridge listens. Read it at each use. */
@@ -65,7 +65,7 @@ export interface Bridge extends Pick<ActivityLog, 'listActivity' | 'onActivity'>
 }
 
 export function createBridge(options: BridgeOptions): Bridge {
-  const { record, listActivity, onActivity } = createActivityLog();
+  const { record, ...activity } = createActivityLog();
   const catalog = buildCatalog({ wikiPageLimit: () => options.settings.get('agentWikiPageLimit') });
   const clientsAt = (origin: string) => {
     // By then the user may have signed in elsewhere, and that session has not ended.
@@ -127,8 +127,7 @@ export function createBridge(options: BridgeOptions): Bridge {
   };
 
   return {
-    listActivity,
-    onActivity,
+    ...activity,
     toolCatalog,
     bridgeInfo: () => (port ? infoOf({ port, token, userData: options.userData }) : undefined),
 
