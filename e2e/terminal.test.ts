@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { sendSignal } from '../src/system/process-groups.js';
 import { run } from '../src/system/run.js';
 import { until } from './app.js';
-import { app, beforeStart, button, hasFocus, openTabs, page, press, reloadPage, startAnew } from './signed-in.js';
+import { app, beforeStart, button, hasFocus, openTabs, page, press, reloadPage, startAnew, startAppAgain } from './signed-in.js';
 import { enter, panes, screenOf, shows, startWithTerminal, type } from './terminal.js';
 
 beforeStart(() => writeFile(join(app.folder, '.profile'), "PS1='ready> '\n"));
@@ -221,7 +221,7 @@ async function startStubborn(): Promise<() => Promise<unknown>> {
   return () => until('the end of the program', isGone);
 }
 
-test('what runs in front ends with its tab, its page and the app', async () => {
+test('what runs in front ends with its tab, its page and the app, which brings the panes back', async () => {
   await openShell();
   let ended = await startStubborn();
   await press('ctrl+alt+w');
@@ -235,10 +235,14 @@ test('what runs in front ends with its tab, its page and the app', async () => {
 
   await shows(PROMPT);
   ended = await startStubborn();
+  await press('ctrl+shift+d');
+  await shows(PROMPT, panes().nth(1));
   await app.answer('zenity', 'Quit anyway');
   await button('Hide details pane').focus();
   await press('ctrl+q');
   expect(await app.ended()).toBe(0);
   expect(await app.asked('zenity')).toContain('1 terminal with a running process (Terminal)');
   await ended();
+  await startAppAgain();
+  await shows(PROMPT, panes().nth(1));
 });

@@ -137,7 +137,7 @@ test('a page that lags holds a flood back, and still gets all of it before the e
 
 test('agents and shells with a job in front are busy; a kill takes that job and spares a detached one', async () => {
   const terminals = setUp();
-  const { createTerminal, writeTerminal, printed, busyTerminals } = terminals;
+  const { createTerminal, writeTerminal, printed, busyTerminals, exits } = terminals;
   const { id } = await createTerminal({ toolId: 'shell' });
   const agent = await terminals.start('sleep 1000');
   writeTerminal(id, `sh -c 'trap "" HUP; echo detached=$$; exec sleep 1000' &\n`);
@@ -148,6 +148,8 @@ test('agents and shells with a job in front are busy; a kill takes that job and 
   writeTerminal(id, `sh -c 'trap "" HUP; echo front=$$; exec sleep 1000'\n`);
   const front = Number((await printed(id, /front=(\d+)\r/))[1]);
   expect((await busyTerminals()).map(({ name }) => name)).toEqual(['Bash', 'Agent']);
+  terminals.killTerminal(agent.id);
+  expect((await terminals.ended(agent.id)).exitCode).toBe(129);
 
   const late = terminals.start('sleep 1000').catch((e: Error) => e.message);
   const killed = terminals.killAllTerminals();
@@ -155,7 +157,7 @@ test('agents and shells with a job in front are busy; a kill takes that job and 
   await killed;
   await expect.poll(() => [runs(front), runs(detached)]).toEqual([false, true]);
   expect(await late).toBe('The terminal was closed while it started.');
-  expect((await terminals.ended(agent.id)).exitCode).toBe(129);
+  expect(exits.has(id), 'its pane would close').toBe(false);
 });
 
 test('a program can say that it waits for its user, also in two pieces', async () => {

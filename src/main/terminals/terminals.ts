@@ -92,7 +92,8 @@ export function createTerminals({ push, hintLaunch, accountOf, ...startOptions }
     });
     pty.onExit(exitCode => {
       if (sessions.delete(id)) output.flush();
-      void push('term:exit', { id, exitCode });
+      // All terminals are killed only when their page ends, too. Told of it, the page would close their panes for good.
+      if (asked === generation) void push('term:exit', { id, exitCode });
     });
     const resumes = resume?.fork ? undefined : resume?.id;
     hintLaunch(toolId, start.cwd, request.taskUniqId, request.spinoffRef, pty.pid, resumes);
