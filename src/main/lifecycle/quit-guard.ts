@@ -44,7 +44,7 @@ const SIGN_IN: Ending = {
   doing: 'The sign-in',
   button: 'Sign in now',
   otherwise:
-    '\n\nAfter "Cancel" it goes on, but nothing can be loaded or saved. You are asked again in ten minutes. "Sign out" leads to the sign-in sooner, and stops it, too.',
+    '\n\nAfter "Cancel" it goes on, but nothing can be loaded or saved. You are asked again later. "Sign out" leads to the sign-in sooner, and stops it, too.',
 };
 
 export type QuitGuard = ReturnType<typeof installQuitGuard>;

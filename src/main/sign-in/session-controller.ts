@@ -12,12 +12,10 @@ import { LOGOUT_PATH, normalizeServerUrl } from '../servers/urls.js';
 import type { AppWindows } from '../windows/windows.js';
 import type { Workbench } from '../windows/workbench.js';
 
-/** After the user has chosen to finish something before a new sign-in. The question tells of it. */
+/** After the first "Cancel", which may have been a key that the user had pressed for a text, as the question came up. */
+const ASK_SOON_MS = 60_000;
+/** After each further one: the user has something to finish before a new sign-in. */
 const ASK_AGAIN_MS = 10 * 60_000;
-/** An answer in less time was a key that the user had pressed for a text, as the question came up. */
-const READING_MS = 3000;
-/** After such an answer. Each question takes a few letters from whoever types on. */
-const ASK_SOON_MS = 20_000;
 
 export function createSessionController(options: {
   settings: Settings;
@@ -41,15 +39,14 @@ export function createSessionController(options: {
   defaultServer: string;
   serverOrigin: () => string;
   version: string;
+  now?: () => number;
 }) {
-  const { settings, sessions, auth, data, windows, workbench, owner, serverOrigin } = options;
+  const { settings, sessions, auth, data, windows, workbench, owner, serverOrigin, now = Date.now } = options;
   let signInState = { error: null as string | null, notice: null as string | null, focusServer: false };
   /** Somebody is signed in and has the workbench open. Only then does an expired sign-in lead back to the sign-in window. */
   let inside = false;
-  /** Until then an expired sign-in is left alone, because the user has said that it can wait. */
+  /** Until then an expired sign-in is left alone, because the user has said that it can wait. Zero before the first "Cancel". */
   let expiryWaitsUntil = 0;
-  /** Whoever answers so fast twice has meant it. */
-  let wasAnsweredFast = false;
 
   const signInViewState = (): SignInViewState => ({
     serverOrigin: serverOrigin(),
@@ -109,15 +106,13 @@ export function createSessionController(options: {
   }
 
   async function handleSessionExpired(): Promise<void> {
-    if (!inside || options.isAsking() || Date.now() < expiryWaitsUntil) return; // several calls may report the same expiry
+    if (!inside || options.isAsking() || now() < expiryWaitsUntil) return; // several calls may report the same expiry
     const window = workbench.getWorkbench();
-    if (window) {
-      const askedAt = Date.now();
-      const mayEnd = await options.maySignInAgain(window);
-      wasAnsweredFast = !wasAnsweredFast && Date.now() - askedAt < READING_MS;
-      expiryWaitsUntil = Date.now() + (wasAnsweredFast ? ASK_SOON_MS : ASK_AGAIN_MS);
-      if (!mayEnd || !inside) return;
+    if (window && !(await options.maySignInAgain(window))) {
+      expiryWaitsUntil = now() + (expiryWaitsUntil === 0 ? ASK_SOON_MS : ASK_AGAIN_MS);
+      return;
     }
+    if (!inside) return; // the user has signed out meanwhile
     settings.set({ signedIn: false });
     void showSignIn({ notice: 'Your session ended. Please sign in again.' });
   }
