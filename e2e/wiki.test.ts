@@ -187,9 +187,15 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
   expect(await comment.inputValue()).toBe('Half written');
 
   await showPanel('Actions');
-  await page.getByRole('textbox', { name: 'New action item' }).fill('Ask the depot');
-  await button('Add').click();
-  await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'New action item' }))).toBe(true);
+  const action = page.getByRole('textbox', { name: 'New action item' });
+  v4.delay({ path: `${API}/action-items/save`, times: 1 }, 2000);
+  v4.fail({ path: `${API}/action-items/save`, times: 1 }, { status: 409, error: 'conflict' });
+  await action.fill('Call the depot');
+  await action.press('Enter');
+  await action.fill('Ask the depot');
+  await button('Adding...').click();
+  await expect.poll(() => hasFocus(action)).toBe(true);
+  await expect.poll(() => action.inputValue()).toBe('Call the depot');
   await page.getByRole('checkbox', { name: 'Mark as done', checked: false }).click();
   await page.getByRole('checkbox', { name: 'Mark as open', checked: true }).waitFor();
   expect([...wiki.actions]).toMatchObject([{ text: 'Ask the depot', assignee_id: null, due_date: null, is_done: true }]);

@@ -11,9 +11,9 @@ import { DateField } from '../../../kit/date-field.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { TextField } from '../../../kit/text-field.js';
 import { ViewState } from '../../../kit/view-state.js';
-import { UnsureNote } from '../../../shared/fields/DraftNotes.js';
+import { UnsavedEntries, UnsureNote } from '../../../shared/fields/DraftNotes.js';
+import { useEntries } from '../../../shared/fields/use-entries.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
-import { useSentDraft } from '../../../shared/fields/use-sent-draft.js';
 import { formatDueDate } from '../../../shared/format/dates.js';
 import { dotted, PanelNote, PanelPlaceholder } from './panel-parts.js';
 import { PersonSelect } from './PersonSelect.js';
@@ -72,20 +72,21 @@ interface ActionEntry {
 const NO_ACTION: ActionEntry = { text: '', assignee: NO_ASSIGNEE, dueDate: null };
 
 function ActionForm({ docId, source, onAdded }: { docId: number; source: Source; onAdded: () => void }) {
-  const { value, setValue, isSending, isUnsure, send } = useSentDraft(`action page ${source} ${docId}`, NO_ACTION);
+  const { value, setValue, add, isUnsure, unsaved } = useEntries(`action page ${source} ${docId}`, NO_ACTION, save);
   const field = useRef<HTMLInputElement>(null);
-  async function submit(event: FormEvent): Promise<void> {
+  async function save({ text, assignee, dueDate }: ActionEntry): Promise<void> {
+    const assigneeId = assignee === NO_ASSIGNEE ? null : Number(assignee);
+    await saveWikiActionItem({ docId, text: text.trim(), assigneeId, dueDate }, source);
+    onAdded();
+  }
+  function submit(event: FormEvent): void {
     event.preventDefault();
     if (!value.text.trim()) return;
     field.current!.focus(); // the button is disabled once the field is empty, and would lose the focus
-    const isAdded = await send(({ text, assignee, dueDate }) => {
-      const assigneeId = assignee === NO_ASSIGNEE ? null : Number(assignee);
-      return saveWikiActionItem({ docId, text: text.trim(), assigneeId, dueDate }, source);
-    });
-    if (isAdded) onAdded();
+    add();
   }
   return (
-    <form className="grid grid-cols-2 gap-2 border-t p-3" onSubmit={event => void submit(event)}>
+    <form className="grid grid-cols-2 gap-2 border-t p-3" onSubmit={submit}>
       <div className="col-span-2 empty:hidden">
         <UnsureNote shown={isUnsure} what="the item" />
       </div>
@@ -110,9 +111,13 @@ function ActionForm({ docId, source, onAdded }: { docId: number; source: Source;
         value={value.dueDate}
         onChange={dueDate => setValue({ ...value, dueDate })}
       />
-      <Button type="submit" kind="primary" className="col-span-2 justify-self-end" disabled={!value.text.trim() || isSending}>
-        {isSending ? 'Adding...' : 'Add'}
+      <Button type="submit" kind="primary" className="col-span-2 justify-self-end" disabled={!value.text.trim()}>
+        {unsaved.some(entry => entry.isSending) ? 'Adding...' : 'Add'}
       </Button>
+      {/* Only what has failed, and below: a row for each item on its way would move the buttons under the hand. */}
+      <div className="col-span-2 empty:hidden">
+        <UnsavedEntries entries={unsaved.filter(entry => !entry.isSending)} textOf={({ text }) => text} />
+      </div>
     </form>
   );
 }
