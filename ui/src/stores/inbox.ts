@@ -67,8 +67,8 @@ interface Inbox {
    */
   upsert: (event: InboxEvent, options?: { renotify?: boolean }) => void;
   markRead: (id: string, read?: boolean) => void;
-  /** Archived rows stay as they are. */
-  markAllRead: () => void;
+  /** Of the given rows, or of all. Archived ones stay as they are. */
+  markAllRead: (rows?: readonly InboxItem[]) => void;
   archive: (id: string) => void;
   clearArchived: () => void;
 }
@@ -118,7 +118,7 @@ export const useInbox = create<Inbox>()(
           if (isNews && item.attention && SPOKEN_SOURCES.includes(item.source)) announce(item.title);
         },
         markRead: (id, read = true) => change(item => item.id === id, { read }),
-        markAllRead: () => change(item => !item.archived, { read: true }),
+        markAllRead: (rows = get().items) => change(item => !item.archived && rows.includes(item), { read: true }),
         archive: id => change(item => item.id === id, { archived: true, read: true }),
         clearArchived: () =>
           set(({ items, cleared }) => ({

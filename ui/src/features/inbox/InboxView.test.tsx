@@ -11,7 +11,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('no row moves under the pointer while agents at work send further ones', () => {
+test('no row moves under the pointer while agents at work send further ones, which "Mark all read" leaves unread', () => {
   vi.useFakeTimers();
   fakeQv({});
   const arrive = (title: string, at: number) =>
@@ -24,6 +24,8 @@ test('no row moves under the pointer while agents at work send further ones', ()
   fireEvent.pointerMove(screen.getByText('One'));
   arrive('Three', 3);
   expect(titles()).toEqual(['Two', 'One']);
+  fireEvent.click(screen.getByRole('button', { name: 'Mark all read' }));
   act(() => void vi.advanceTimersByTime(1000));
   expect(titles()).toEqual(['Three', 'Two', 'One']);
+  expect(useInbox.getState().items.map(({ read }) => read)).toEqual([false, true, true]);
 });

@@ -77,7 +77,7 @@ export function InboxView() {
                 Clear archived
               </Button>
             ) : (
-              <Button kind="quiet" folds icon={<CheckCheck />} disabled={unread === 0} onClick={markAllRead}>
+              <Button kind="quiet" folds icon={<CheckCheck />} disabled={unread === 0} onClick={() => markAllRead(shown)}>
                 Mark all read
               </Button>
             )}
