@@ -302,6 +302,8 @@ test('the mention of a handoff stays away, also when the work has been handed on
   const onPage = (id: number, type = 'mention') => notice(id, { document_id: 9, type, created: ago(60) });
   world.qd.notices = [onPage(3), onPage(2), onPage(1, 'action_item')];
   expect(await newsIn(2)).toEqual(['Notice 3 on "Rules"']);
+  world.qd.notices.pop(); // the server sends the newest ones
+  expect(await newsIn(2)).toEqual([]);
   world.actionItems = [];
   expect(await newsIn(2)).toEqual([]);
 });

@@ -38,7 +38,9 @@ export async function feedWikiNotifications(source: Source, signal: AbortSignal)
     const { type, actor, document_id } = notice;
     const onPage = notices!.filter(other => other.actor === actor && other.document_id === document_id);
     const at = onPage.indexOf(notice);
-    const isPair = type === 'mention' ? onPage[at + 1]?.type === 'action_item' : onPage[at - 1]?.type === 'mention';
+    // The server sends only the newest notices, so the action item of a mention in the last place may be missing.
+    const hasActionItem = onPage[at + 1]?.type === 'action_item' || notice === notices!.at(-1);
+    const isPair = type === 'mention' ? hasActionItem : onPage[at - 1]?.type === 'mention';
     const isItsPage = ({ from, pageId }: HandoffRecord) => from === actor && pageId === document_id;
     return HANDOFF_TYPES.includes(type) && isPair && [...told, ...handoffs].some(isItsPage);
   }
