@@ -55,7 +55,7 @@ export interface InboxItem extends InboxEvent {
 interface Inbox {
   /** Newest first. */
   items: readonly InboxItem[];
-  /** The events last cleared from the archive. Polls keep telling them, which must not bring them back. */
+  /** The events last cleared from the archive or left out. Polls keep telling them, which must not bring them back. */
   cleared: readonly string[];
   /** When the newest row of each source happened that had to leave the full inbox. Polls tell older events again, too. */
   droppedUntil: Partial<Record<InboxEvent['source'], number>>;
@@ -66,6 +66,8 @@ interface Inbox {
    * nothing is neither stored nor told to subscribers.
    */
   upsert: (event: InboxEvent, options?: { renotify?: boolean }) => void;
+  /** For an event of which another row tells: it gets none, and what its id has told before is read. */
+  leaveOut: (event: Pick<InboxEvent, 'id' | 'at'>) => void;
   markRead: (id: string, read?: boolean) => void;
   /** Of the given rows, or of all. Archived ones stay as they are. */
   markAllRead: (rows?: readonly InboxItem[]) => void;
@@ -84,7 +86,7 @@ const SERVER_SOURCES: readonly InboxEvent['source'][] = ['handoff', 'wiki', 'tas
 /** Agents at work, which also say aloud that they wait or have failed. The chat does so itself. */
 const SPOKEN_SOURCES: readonly InboxEvent['source'][] = ['agent', 'automation', 'qa'];
 
-const eventKey = ({ id, at }: InboxEvent) => `${id}@${at}`;
+const eventKey = ({ id, at }: Pick<InboxEvent, 'id' | 'at'>) => `${id}@${at}`;
 
 export const useInbox = create<Inbox>()(
   persist<Inbox, [], [], Pick<Inbox, 'items' | 'cleared' | 'droppedUntil' | 'ownSince'>>(
@@ -116,6 +118,12 @@ export const useInbox = create<Inbox>()(
             set({ droppedUntil: { ...droppedUntil, [dropped.source]: dropped.at } });
           }
           if (isNews && item.attention && SPOKEN_SOURCES.includes(item.source)) announce(item.title);
+        },
+        leaveOut(event) {
+          const key = eventKey(event);
+          if (get().cleared.includes(key)) return;
+          set(({ cleared }) => ({ cleared: [...cleared, key].slice(-CLEARED_MAX) }));
+          get().markRead(event.id);
         },
         markRead: (id, read = true) => change(item => item.id === id, { read }),
         markAllRead: (rows = get().items) => change(item => !item.archived && rows.includes(item), { read: true }),

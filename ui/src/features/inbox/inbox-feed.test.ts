@@ -1,12 +1,14 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { WorkspaceSession } from '#contract/agents.js';
+import type { SessionStatus, WorkspaceSession } from '#contract/agents.js';
+import type { AutomationRun, AutomationState } from '#contract/automations.js';
 import type { ActivityEntry } from '#contract/bridge.js';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import type { HandoffRecord } from '#contract/handoff-text.js';
 import type { NotificationInput } from '#contract/notify.js';
 import type { QaStatus } from '#contract/qa.js';
 import type { WorkbenchInfo } from '#contract/shell.js';
+import type { TerminalRequest } from '#contract/terminal.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { HomeChat } from '../../stores/chat/records.js';
 import { rotateWikiBatch } from './feeders/wiki-page-updates.js';
@@ -68,6 +70,7 @@ async function start() {
     'bridge:activity': () => world.log,
     'qa:status': () => world.qa,
     'storage:save': saved,
+    'term:create': () => ({ id: 1, pid: 10, name: 'Claude Code', cwd: '/code' }),
     'notify:show': (input: NotificationInput) => world.shown.push(input) > 0,
   });
   vi.resetModules();
@@ -243,6 +246,45 @@ test.each<[string, Partial<WorkspaceSession>, isUnread: boolean]>([
   useInbox.getState().markRead('agent-s', false);
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(unread()).toContain(question);
+});
+
+test("an automation's run tells how it has ended; its agent tells what it asks, and what comes of it later", async () => {
+  const { unread, newsIn } = await start();
+  const { useAutomationsState } = await import('../../stores/automations.js');
+  const { ensureTerminalSession } = await import('../../stores/terminal-sessions.js');
+  const question = 'Agent needs you: Claude Code';
+  const run: Partial<AutomationRun> = { sessionUuid: 's', endedAt: null };
+  const setRuns = (...runs: object[]) =>
+    useAutomationsState.getState().setState({ runs: { a: runs } } as unknown as AutomationState);
+  async function newsAfter(status: SessionStatus, facts: Partial<WorkspaceSession> = {}) {
+    world.sessions = [session({ status, phaseSince: Date.now(), tokensOutput: 1, ...facts })];
+    return newsIn(0.5);
+  }
+  // Its login has ended. Which session a run has is noted a little later.
+  setRuns({ ...run, sessionUuid: null, tabId: 'tab' });
+  await ensureTerminalSession('tab', { toolId: 'claude' } as TerminalRequest);
+  expect(await newsAfter('error', { pid: 10 })).toEqual([]);
+
+  setRuns(run);
+  expect(await newsAfter('needs_attention', { asks: true })).toEqual([question]);
+  // It was answered, has finished and was closed, all since the last look.
+  Object.assign(world.sessions[0]!, { status: 'done', asks: false });
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(unread()).not.toContain(question);
+
+  setRuns({ ...run, endedAt: Date.now() });
+  await newsIn(1);
+  expect(await newsAfter('needs_attention', { uuid: 's2' })).toEqual([question]); // somebody else's
+  expect(await newsAfter('needs_attention')).toEqual([]); // Claude Code's reminder that it has finished
+  expect(await newsIn(5)).toEqual([]);
+  expect(await newsAfter('needs_attention')).toEqual([question]); // its user works with it by now
+
+  // An hour later the next run ends the agent, and some day the run leaves the list of the last ones.
+  setRuns({ ...run, sessionUuid: 's3', endedAt: Date.now() });
+  await newsIn(60);
+  expect(await newsAfter('done', { uuid: 's3' })).toEqual([]);
+  setRuns();
+  expect(await newsIn(1)).toEqual([]);
 });
 
 test('the row of a session that has gone on elsewhere knows whether it works there, and stays read', async () => {

@@ -3,7 +3,9 @@ import { agentName } from '#contract/agent-tools.js';
 import { sessionMoment, sessionName, type SessionStatus, type WorkspaceSession } from '#contract/agents.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
 import { liveResumeTarget, toolIdForCli } from '../../../shared/agents/agent-sessions.js';
+import { useAutomationsState } from '../../../stores/automations.js';
 import { useInbox } from '../../../stores/inbox.js';
+import { terminalOfProcess } from '../../../stores/terminal-sessions.js';
 import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, isFresh, upsert } from './rows.js';
 
@@ -17,6 +19,21 @@ const SESSION_INBOX_TITLES: Partial<Record<SessionStatus, string>> = {
 /** Such as an agent in a tab that came back at the last start, and ended with the app. It has finished nothing. */
 const wasOnlyOpened = ({ status, title, model, tokensOutput }: WorkspaceSession) =>
   status === 'done' && title === null && model === null && tokensOutput === 0;
+
+/** An agent that has finished reminds its user a minute later. */
+const REMINDER_MS = 120_000;
+
+/**
+ * The row of an automation's run tells how it has ended, so that its agent only has to tell what it asks. Whatever comes later is
+ * between the agent and its user, except its end: that is mostly the next run's doing.
+ */
+function isToldByRun({ uuid, status, asks, phaseSince, pid }: WorkspaceSession): boolean {
+  const runs = Object.values(useAutomationsState.getState().state?.runs ?? {}).flat();
+  const terminal = pid !== null && terminalOfProcess(pid); // which session a run has is noted only seconds later
+  const run = runs.find(({ sessionUuid, tabId }) => sessionUuid === uuid || (terminal && tabId === terminal));
+  if (!run || asks) return false;
+  return status === 'done' || (phaseSince ?? 0) < (run.endedAt ?? Infinity) + REMINDER_MS;
+}
 
 /** By uniq id or by key. */
 const findMyTask = (ref: string, items: readonly MyTaskItem[]) =>
@@ -42,6 +59,10 @@ export function feedAgentSession(
   const at = session.lastEventAt ?? session.startedAt ?? 0;
   const statusText = SESSION_INBOX_TITLES[status];
   if (!statusText || !isFresh(at) || wasOnlyOpened(session)) return false;
+  if (isToldByRun(session)) {
+    useInbox.getState().leaveOut({ id: `agent-${uuid}`, at });
+    return false;
+  }
 
   const found = taskRef ? findMyTask(taskRef, myTasks) : undefined;
   const task = found && inboxTaskRef(found);
