@@ -6,7 +6,7 @@ import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
 import { useQaAutoStart } from './use-qa-auto-start.js';
 
-test('each failed start of a QA agent is told in one notice for its task, which stays until a start succeeds', async () => {
+test('each failed start of a QA agent is told once, in one notice for its task, which stays until a start succeeds', async () => {
   const profile = { id: 2, name: 'QA', cli: 'claude', is_active: true, is_builtin: true };
   const task = { id: 4, uniq_id: 'u', case_no: 4, title: 'Login', project: { uniq_id: 'p', name: 'Alpha', short_name: 'ALP' } };
   let reason = 'The disk is full.';
@@ -24,9 +24,9 @@ test('each failed start of a QA agent is told in one notice for its task, which 
     'qa:started': ({ error }) => reports.push(error) as never,
   });
   renderHook(useQaAutoStart);
-  async function startFor(taskId: number) {
+  async function startFor(taskId: number, sha = 'a') {
     const told = reports.length;
-    push('qa:start', { taskId, taskKey: `ALP-${taskId}`, profileId: 2, pr: { number: 9 } as PullRequestView, sha: 'a' });
+    push('qa:start', { taskId, taskKey: `ALP-${taskId}`, profileId: 2, pr: { number: 9 } as PullRequestView, sha });
     await vi.waitFor(() => expect(reports).toHaveLength(told + 1));
   }
   const failures = () => toast.getToasts().flatMap(told => ('type' in told && told.type === 'error' ? [told] : []));
@@ -41,6 +41,12 @@ test('each failed start of a QA agent is told in one notice for its task, which 
       ['QA for ALP-5 not started: The disk is full.', Infinity],
     ]),
   );
+  expect(failures()).toHaveLength(2);
+
+  toast.dismiss('qa-4');
+  await startFor(4);
+  expect(failures()).toHaveLength(1);
+  await startFor(4, 'b');
   expect(failures()).toHaveLength(2);
   reason = '';
   await startFor(4);

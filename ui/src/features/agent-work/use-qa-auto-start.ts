@@ -7,6 +7,9 @@ import { sentenceOf } from '../../api/sentence.js';
 import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId } from './launch-task-agent.js';
 
+/** By task: the commit and the reason of the last failure that was told. The same start fails again every few minutes. */
+const lastTold = new Map<number, string>();
+
 async function startQa({ taskId, taskKey, profileId, pr, sha }: QaStartRequest): Promise<void> {
   // Without a report the runner tries the commit again later.
   const report = (error: string | null) => void window.qv.qa.started({ taskId, sha, ok: error === null, error }).catch(() => {});
@@ -31,6 +34,9 @@ async function startQa({ taskId, taskKey, profileId, pr, sha }: QaStartRequest):
     const isUnavailable = reason === AGENT_UNAVAILABLE;
     report(isUnavailable ? 'The QA Agent profile is inactive or has no CLI.' : reason);
     const why = isUnavailable ? 'its agent is not available.' : reason;
+    const news = `${sha}: ${why}`;
+    if (lastTold.get(taskId) === news) return;
+    lastTold.set(taskId, news);
     toast.error(`QA for ${taskKey} not started: ${why}`, { id: failure, ...UNTIL_DISMISSED });
   }
 }
