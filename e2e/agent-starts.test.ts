@@ -110,9 +110,8 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await page.getByRole('radio', { name: 'Tasks' }).click();
   await page.getByRole('region', { name: 'Who has the work' }).getByText('Ready for QA').waitFor();
   await button(/^ALP-4 Fix login, Codex/).click();
-  await button('Open in side pane').waitFor();
-
-  await page.getByRole('tab', { name: 'Review #4' }).click();
+  await button('Open in side pane').click(); // a second program in its session would not see its work
+  await page.getByRole('tab', { name: 'Review #4', selected: true }).waitFor();
   await button('Split right').click();
   const hasKeyboard = (pane: number) => panes().nth(pane).locator(':focus').waitFor({ state: 'attached' });
   await hasKeyboard(1);

@@ -1,10 +1,10 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useState, type ComponentProps } from 'react';
+import type { SessionSummary } from '#contract/agents.js';
 import type { BoardSession } from '../../../api/agent-board-records.js';
 import { Button } from '../../../kit/button.js';
 import { ShowAll } from '../../../kit/disclosure.js';
 import { EmptyState } from '../../../kit/empty-state.js';
 import { List } from '../../../kit/list.js';
-import type { ResumeTarget } from '../../../stores/workbench.js';
 import {
   groupBoardItems,
   matchesBoardQuery,
@@ -49,13 +49,13 @@ interface SessionListProps {
   items: readonly BoardItem[];
   groupBy: GroupBy;
   jump: Jump | null;
-  /** Of the sessions that this machine can go on with, by uuid. */
-  resumeTargets: ReadonlyMap<string, ResumeTarget>;
+  /** The sessions that this machine can go on with, by uuid. */
+  resumable: ReadonlyMap<string, SessionSummary>;
   /** A session was linked to a task. */
   onChanged: () => void;
 }
 
-export const SessionList = memo(function SessionList({ items, groupBy, jump, resumeTargets, onChanged }: SessionListProps) {
+export const SessionList = memo(function SessionList({ items, groupBy, jump, resumable, onChanged }: SessionListProps) {
   const [filter, setFilter] = useState<StateFilter>('all');
   const [query, setQuery] = useState('');
   const [openRows, setOpenRows] = useState(NONE);
@@ -106,7 +106,7 @@ export const SessionList = memo(function SessionList({ items, groupBy, jump, res
             item={item}
             maxTokens={maxTokens}
             expanded={openRows.has(item.session.uuid)}
-            resumeTarget={resumeTargets.get(item.session.uuid)}
+            resumable={resumable.get(item.session.uuid)}
             inbox={inbox}
             showPerson={groupBy !== 'person'}
             onToggle={toggleRow}

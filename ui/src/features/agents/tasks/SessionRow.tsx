@@ -1,5 +1,6 @@
 import { memo, useState, type MouseEvent } from 'react';
 import { ChevronRight, GitBranch, Link2, User } from 'lucide-react';
+import type { SessionSummary } from '#contract/agents.js';
 import type { BoardSession } from '../../../api/agent-board-records.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
@@ -14,7 +15,6 @@ import { modelLabel } from '../../../shared/agents/models.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
 import { formatCost, formatTokenCount } from '../../../shared/format/format-number.js';
 import { timeAgo } from '../../../shared/format/format-time.js';
-import type { ResumeTarget } from '../../../stores/workbench.js';
 import { useTimed } from './board-clock.js';
 import { STATE_LOOKS, type BoardItem } from './board-items.js';
 import { sessionActions } from './session-actions.js';
@@ -98,7 +98,8 @@ interface SessionRowProps {
   /** Of the board's largest session, which has a full bar. */
   maxTokens: number;
   expanded: boolean;
-  resumeTarget: ResumeTarget | undefined;
+  /** The session, when this machine can go on with it. */
+  resumable: SessionSummary | undefined;
   /** The row stands in the list to tidy up. */
   inbox: boolean;
   showPerson: boolean;
@@ -107,13 +108,13 @@ interface SessionRowProps {
 }
 
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
-  const { item, maxTokens, expanded, resumeTarget, inbox, showPerson, onToggle, onLink } = props;
+  const { item, maxTokens, expanded, resumable, inbox, showPerson, onToggle, onLink } = props;
   const { session, task, status } = item;
   const { label, tone } = STATE_LOOKS[status];
   const time = useTimed(now => sessionTimeBadge(item, now));
   const sentence = useTimed(now => statusSentence(item, now));
   const name = task ? `${task.key} ${task.title}` : boardSessionTitle(session);
-  const actions = sessionActions(item, resumeTarget, onLink);
+  const actions = sessionActions(item, resumable, onLink);
   // The buttons' tooltips are costly to mount, and most rows are never pointed at.
   const [approached, setApproached] = useState(false);
   const detailsId = `session-details-${session.uuid}`;

@@ -1,4 +1,5 @@
 import { useMemo, useState, type ReactNode } from 'react';
+import type { SessionSummary } from '#contract/agents.js';
 import type { AgentBoardSnapshot, BoardScope, ItemRef } from '../../../api/agent-board-records.js';
 import type { ProjectSummary } from '../../../api/projects.js';
 import { isV4 } from '../../../api/source.js';
@@ -10,10 +11,10 @@ import { Select } from '../../../kit/select.js';
 import { ViewState } from '../../../kit/view-state.js';
 import { Toolbar, View, ViewBody, ViewHeader } from '../../../kit/view.js';
 import { AgentBoardIcon } from '../../../shared/agents/agent-board-icon.js';
-import { liveResumeTarget } from '../../../shared/agents/agent-sessions.js';
+import { canResumeSession } from '../../../shared/agents/agent-sessions.js';
 import { timeAgo } from '../../../shared/format/format-time.js';
 import { useStoredChoice } from '../../../stores/use-stored-choice.js';
-import { useWorkbench, type ResumeTarget } from '../../../stores/workbench.js';
+import { useWorkbench } from '../../../stores/workbench.js';
 import { BoardFilterSelects, DEFAULT_BOARD_FILTERS, type BoardFilterValues } from '../BoardFilterSelects.js';
 import { useBoardClock, useTimed } from './board-clock.js';
 import { boardItems, isLiveState, narrowBoard, type BoardItem, type GroupBy } from './board-items.js';
@@ -159,14 +160,10 @@ function Updated({ at }: { at: number }) {
   return <span title={new Date(at).toLocaleTimeString()}>Updated {age}</span>;
 }
 
-/** How the details pane would go on with the sessions of this machine, by their uuids. */
-async function fetchResumeTargets(): Promise<Map<string, ResumeTarget>> {
-  const targets = new Map<string, ResumeTarget>();
-  for (const session of (await window.qv.agentSessions()).sessions) {
-    const target = liveResumeTarget(session);
-    if (target) targets.set(session.uuid, target);
-  }
-  return targets;
+/** The sessions that this machine can go on with, by their uuids. */
+async function fetchResumable(): Promise<Map<string, SessionSummary>> {
+  const { sessions } = await window.qv.agentSessions();
+  return new Map(sessions.filter(canResumeSession).map(session => [session.uuid, session]));
 }
 
 interface BoardBodyProps {
@@ -181,7 +178,7 @@ interface BoardBodyProps {
 
 function BoardBody({ board, items, updatedAt, projectName, days, groupBy, onChanged }: BoardBodyProps) {
   const [jump, setJump] = useState<Jump | null>(null);
-  const resumeTargets = useBoardLookup(fetchResumeTargets, updatedAt);
+  const resumable = useBoardLookup(fetchResumable, updatedAt);
   const tasks = [...board.cards.map(({ task }) => task), ...board.epics, ...board.stories];
   return (
     <ViewBody>
@@ -193,7 +190,7 @@ function BoardBody({ board, items, updatedAt, projectName, days, groupBy, onChan
         onJump={status => setJump({ status })}
       />
       <HandoffStrip tasks={tasks} refreshKey={updatedAt} />
-      <SessionList items={items} groupBy={groupBy} jump={jump} resumeTargets={resumeTargets} onChanged={onChanged} />
+      <SessionList items={items} groupBy={groupBy} jump={jump} resumable={resumable} onChanged={onChanged} />
     </ViewBody>
   );
 }

@@ -1,9 +1,10 @@
 import { Copy, Link2, PanelRight, SquareArrowOutUpRight } from 'lucide-react';
+import type { SessionSummary } from '#contract/agents.js';
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import type { BoardSession } from '../../../api/agent-board-records.js';
+import { resumeSession } from '../../../shared/agents/agent-sessions.js';
 import { copyToClipboard } from '../../../shared/markup/copy.js';
 import { openTaskTab } from '../../../shared/tabs/open-task.js';
-import { useWorkbench, type ResumeTarget } from '../../../stores/workbench.js';
 import type { BoardItem } from './board-items.js';
 import type { ReactNode } from 'react';
 
@@ -13,17 +14,16 @@ export interface SessionAction {
   run: () => void;
 }
 
-/** What can be done with a session. `resumeTarget` is there when this machine can go on with it. */
+/** What can be done with a session. `resumable` is there when this machine can go on with it. */
 export function sessionActions(
   { task, session, canLink }: BoardItem,
-  resumeTarget: ResumeTarget | undefined,
+  resumable: SessionSummary | undefined,
   onLink: (session: BoardSession) => void,
 ): SessionAction[] {
-  const { setResumeTarget } = useWorkbench.getState();
   const { branch } = session;
   const actions: SessionAction[] = [];
   if (task) actions.push({ label: 'Open task', icon: <SquareArrowOutUpRight />, run: () => openTaskTab(task, SOURCE_DESKTOP) });
-  if (resumeTarget) actions.push({ label: 'Open in side pane', icon: <PanelRight />, run: () => setResumeTarget(resumeTarget) });
+  if (resumable) actions.push({ label: 'Open in side pane', icon: <PanelRight />, run: () => resumeSession(resumable) });
   if (canLink) actions.push({ label: 'Link to task', icon: <Link2 />, run: () => onLink(session) });
   if (branch) actions.push({ label: 'Copy branch', icon: <Copy />, run: () => void copyToClipboard(branch, 'Branch') });
   return actions;
