@@ -513,6 +513,16 @@ describe('links', () => {
     ]);
   });
 
+  test('earlier launches hardly slow down a scan, however many there were', async () => {
+    const { engine, claude } = trackedHome();
+    const started = performance.now();
+    for (let i = 0; i < 20_000; i++) engine.hint({ cli: 'claude_code', cwd: '/code/shop', at: i });
+    const launched = performance.now();
+    claude('s1', asked('Go'));
+    await engine.scan();
+    expect(performance.now() - launched).toBeLessThan(launched - started);
+  });
+
   test.each([
     ['/w/repo/sub/x', 'p2'],
     ['/w/repo-worktrees/ABC-12', 'p1'],

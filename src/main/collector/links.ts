@@ -59,9 +59,9 @@ export function createLinks({
   function fittingHints({ cli, externalId, cwd, parentUuid, startedAt }: AgentSession): Launch[] {
     if (parentUuid || !cwd || startedAt === null) return [];
     const beganThere = (hint: Launch) =>
-      hint.cwd === normalizeDir(cwd) &&
       startedAt >= hint.at - LAUNCH_HINT_SKEW_MS &&
-      startedAt <= hint.at + LAUNCH_HINT_WINDOW_MS;
+      startedAt <= hint.at + LAUNCH_HINT_WINDOW_MS &&
+      hint.cwd === normalizeDir(cwd); // last, as it asks the disk
     return hints.filter(hint => hint.cli === cli && (hint.resumes === externalId || beganThere(hint)));
   }
 
