@@ -223,7 +223,7 @@ describe('status', () => {
     await engine.applyHook(hook('PermissionRequest'), process.pid);
     expect(await scanned(engine)).toMatchObject([{ status: 'needs_attention' }]);
     await engine.applyHook(hook('PermissionRequest'), spawnSync('true').pid);
-    expect(await scanned(engine)).toMatchObject([{ status: 'idle' }]);
+    expect(await scanned(engine)).toMatchObject([{ status: 'idle', pid: null }]); // with a process, it would count as answered
   });
 
   test('a question to the user does not outlive the run that heard of it', async () => {

@@ -43,8 +43,12 @@ export interface EngineOptions {
   waitsForUser?: (pid: number) => boolean;
 }
 
-function applySnapshot(session: AgentSession, { externalId: _id, parentExternalId: _parent, phase, ...facts }: SourceSnapshot) {
+function applySnapshot(session: AgentSession, snapshot: SourceSnapshot, appStartedAt: number): void {
+  const { externalId: _id, parentExternalId: _parent, phase: lastPhase, ...facts } = snapshot;
   learn(session, facts);
+  // An agent that was killed at its question leaves it open in its database.
+  const isLeftOpen = lastPhase === 'needs_attention' && (facts.lastEventAt ?? 0) < appStartedAt;
+  const phase = isLeftOpen ? 'idle' : lastPhase;
   if (phase === session.phase) return;
   setPhase(session, phase, facts.lastEventAt);
   session.askedBy = phase === 'needs_attention' ? [MAIN_AGENT] : [];
@@ -166,7 +170,7 @@ export function createEngine({
     const readUpTo = Math.min(mtime, now() - DB_SETTLE_MS);
     for (const snapshot of source.readSessions(since)) {
       const session = sessionOf(source.cli, snapshot.externalId, snapshot.parentExternalId);
-      applySnapshot(session, snapshot);
+      applySnapshot(session, snapshot, appStartedAt);
       if (keep(session)) await linkTask(session);
     }
     offsets.set(key, readUpTo);
@@ -193,8 +197,10 @@ export function createEngine({
       const time = now();
       for (const session of sessions.values()) {
         // An agent that was killed at its question reports no end.
-        if (session.phase === 'needs_attention' && session.agentPid && !isRunning(session.agentPid))
+        if (session.phase === 'needs_attention' && session.agentPid && !isRunning(session.agentPid)) {
           setPhase(session, 'idle', null);
+          session.agentPid = null;
+        }
         if (isMidTurn(session) && hasEndedWithApp(session)) setPhase(session, 'idle', null);
         followTerminal(session, time);
         refreshStatus(session, time);

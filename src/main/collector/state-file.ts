@@ -44,7 +44,7 @@ function usableSession(key: string, stored: Record<string, unknown>): AgentSessi
     hookDriven: false,
     agentPid: null,
     askedBy: [],
-    phase: (session.hookDriven || session.isInApp) && session.phase === 'needs_attention' ? 'idle' : session.phase,
+    phase: session.phase === 'needs_attention' ? 'idle' : session.phase,
   });
 }
 

@@ -148,6 +148,26 @@ describe('OpenCode', () => {
     expect(engine.list()).toMatchObject([{ status: 'idle', asks: false }]);
   });
 
+  test('a question at which it was killed does not outlive the app, also when its database changes', async () => {
+    const options = { appStartedAt: 0 };
+    const { engine, database, restart } = trackedHome(options);
+    const question = JSON.stringify({ tool: 'question', state: started });
+    const opened = database(OPENCODE_DB, openCodeSession('{"role":"assistant","time":{}}', question));
+    await engine.scan();
+    expect(engine.list()).toMatchObject([{ status: 'needs_attention' }]);
+    engine.close();
+    options.appStartedAt = Date.now() + 1;
+    const next = restart();
+    expect(next.list()).toMatchObject([{ status: 'idle' }]);
+    const statusAfter = async (change: string) => {
+      opened.exec(`UPDATE session SET ${change}`);
+      await next.scan();
+      return next.list()[0]!.status;
+    };
+    expect(await statusAfter('tokens_input = 9')).toBe('idle');
+    expect(await statusAfter(`time_updated = ${options.appStartedAt}`)).toBe('needs_attention');
+  });
+
   test('a locked database arrives with its next change, and neither it nor a damaged one holds up the other tools', async () => {
     const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { engine, database, claude, append } = trackedHome();
