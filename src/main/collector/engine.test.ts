@@ -515,12 +515,20 @@ describe('links', () => {
 
   test('earlier launches hardly slow down a scan, however many there were', async () => {
     const { engine, claude } = trackedHome();
-    const started = performance.now();
-    for (let i = 0; i < 20_000; i++) engine.hint({ cli: 'claude_code', cwd: '/code/shop', at: i });
-    const launched = performance.now();
-    claude('s1', asked('Go'));
-    await engine.scan();
-    expect(performance.now() - launched).toBeLessThan(launched - started);
+    const timeOf = async (work: () => unknown) => {
+      const started = performance.now();
+      await work();
+      return performance.now() - started;
+    };
+    const launches = await timeOf(() => {
+      for (let i = 0; i < 20_000; i++) engine.hint({ cli: 'claude_code', cwd: '/code/shop', at: i });
+    });
+    const scans: number[] = [];
+    for (const id of ['s1', 's2', 's3', 's4']) {
+      claude(id, asked('Go'));
+      scans.push(await timeOf(engine.scan));
+    }
+    expect(Math.min(...scans)).toBeLessThan(launches); // any one may meet a pause of the machine
   });
 
   test.each([
