@@ -39,12 +39,9 @@ test('a handoff written in the window goes the same way', async () => {
   expect(await handOn('done')).toMatchObject({ id: 4, key: 'ALP-4', state: 'done', to: null });
 });
 
-test('whoever signs in again finds what their agents did, and the next person does not', async () => {
+test('the next person to sign in does not read what the agents of the last one did', async () => {
   const all = () => page.evaluate(() => qv.agentActivity());
-  const before = await all();
-  expect(before).not.toEqual([]);
-  await endSession();
-  expect(await all()).toEqual(before);
+  expect(await all()).not.toEqual([]);
   await endSession('bo.ray@quorvel.test');
   expect(await all()).toEqual([]);
 });

@@ -116,7 +116,6 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     serverOrigin,
     askProfile: () => apiRequest(serverOrigin(), { path: PROFILE_PATH }, () => {}),
     forget() {
-      bridge.forgetActivity();
       collector.forgetToken();
       return data.signOutLive();
     },
@@ -167,7 +166,10 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     workbench,
     stopTracking: () => collector.stop(),
     owner,
-    onSignedIn: () => pageValues.save({ [NEW_SIGN_IN_KEY]: '1' }),
+    onSignedIn() {
+      pageValues.save({ [NEW_SIGN_IN_KEY]: '1' });
+      bridge.forgetActivity();
+    },
     maySignOut: quitGuard.mayLeavePages,
     maySignInAgain: quitGuard.maySignInAgain,
     isAsking: quitGuard.isAsking,
@@ -351,7 +353,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     ...terminalHandlers(terminals),
     ...collectorHandlers(collector),
     ...automationHandlers(scheduler),
-    ...bridgeHandlers(bridge, settings, owner.confirm),
+    ...bridgeHandlers(bridge, settings),
     ...preview.handlers,
     ...qaHandlers(qaRunner),
   });

@@ -8,8 +8,6 @@ import type { Bridge } from './bridge.js';
 export const bridgeHandlers = (
   bridge: Bridge,
   settings: Settings,
-  /** False while it is not known whose the activity is. */
-  confirmOwner: () => Promise<boolean>,
 ): Handlers<'bridge' | 'handoff' | 'settings:set-wiki-page-limit' | 'settings:set-agent-tools'> => ({
   'settings:set-wiki-page-limit'(value) {
     const limit = validWikiPageLimit(value);
@@ -27,7 +25,7 @@ export const bridgeHandlers = (
     return toolset;
   },
 
-  'bridge:activity': async (taskId, source) => ((await confirmOwner()) ? bridge.listActivity(taskId, source) : []),
+  'bridge:activity': bridge.listActivity,
   'bridge:info'() {
     const info = bridge.bridgeInfo();
     return info ? { mcpUrl: info.mcpUrl, apiUrl: info.apiUrl } : null; // the token stays here
