@@ -31,7 +31,7 @@ const followUpTitle = (check: PullRequestCheck): string =>
 const failureSentence = (name: string, number: number, url: string | null): string =>
   `The check ${name} fails on pull request #${number}${url ? ` (${url})` : ''}.`;
 
-/** What was made and is not among the task's subtasks yet. It stands here, as the checks may be drawn anew until then. */
+/** What was made stands here until the task lists it, as the checks are drawn anew after a merge, and would offer the same again. */
 const made = new Map<string, NewTask>();
 const madeKey = ({ task, pr, check }: FailingCheck) => `${task.source} ${task.id} ${pr.number} ${checkKey(check)}`;
 
@@ -39,12 +39,11 @@ type FollowUp = Pick<NewTask, 'id' | 'case_no'>;
 
 /** One that a colleague has made, or that was made before the app's last start, is known by its title. */
 export function followUpFor(failing: FailingCheck): FollowUp | undefined {
-  const key = madeKey(failing);
+  const own = made.get(madeKey(failing));
   const { subtasks } = failing.task;
-  if (subtasks.some(({ id }) => id === made.get(key)?.id)) made.delete(key); // from now on they say whether it is open
-  const isOpenFollowUp = ({ title, legend }: TaskDetail['subtasks'][number]) =>
-    title === followUpTitle(failing.check) && legend !== CLOSED_LEGEND;
-  return made.get(key) ?? subtasks.find(isOpenFollowUp);
+  if (own && !subtasks.some(({ id }) => id === own.id)) return own;
+  const title = followUpTitle(failing.check);
+  return subtasks.find(task => task.legend !== CLOSED_LEGEND && (task.id === own?.id || task.title === title));
 }
 
 export async function createFollowUp(failing: FailingCheck): Promise<NewTask> {
