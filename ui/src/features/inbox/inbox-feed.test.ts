@@ -266,7 +266,7 @@ test("an automation's run tells how it has ended; its agent tells what it asks, 
   expect(await newsAfter('error', { pid: 10 })).toEqual([]);
 
   setRuns(run);
-  expect(await newsAfter('needs_attention', { asks: true })).toEqual([question]);
+  expect(await newsAfter('needs_attention')).toEqual([question]);
   // It was answered, has finished and was closed, all since the last look.
   Object.assign(world.sessions[0]!, { status: 'done', asks: false });
   await vi.advanceTimersByTimeAsync(MINUTE);

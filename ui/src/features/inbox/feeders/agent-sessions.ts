@@ -24,7 +24,7 @@ const wasOnlyOpened = ({ status, title, model, tokensOutput }: WorkspaceSession)
 const REMINDER_MS = 120_000;
 
 /**
- * The row of an automation's run tells how it has ended, so that its agent only has to tell what it asks. Whatever comes later is
+ * The row of an automation's run tells how it has ended, so that its agent only has to tell that it waits. Whatever comes later is
  * between the agent and its user, except its end: that is mostly the next run's doing.
  */
 function isToldByRun({ uuid, status, asks, phaseSince, pid }: WorkspaceSession): boolean {
@@ -32,7 +32,8 @@ function isToldByRun({ uuid, status, asks, phaseSince, pid }: WorkspaceSession):
   const terminal = pid !== null && terminalOfProcess(pid); // which session a run has is noted only seconds later
   const run = runs.find(({ sessionUuid, tabId }) => sessionUuid === uuid || (terminal && tabId === terminal));
   if (!run || asks) return false;
-  return status === 'done' || (phaseSince ?? 0) < (run.endedAt ?? Infinity) + REMINDER_MS;
+  if (run.endedAt === null) return status !== 'needs_attention';
+  return status === 'done' || (phaseSince ?? 0) < run.endedAt + REMINDER_MS;
 }
 
 /** By uniq id or by key. */
