@@ -41,7 +41,7 @@ async function folderFor(task: TaskDetail, linked: string | null, isUnread = fal
   const identity = toTaskIdentity(task);
   if (linked) return checkoutFor(task.project.uniq_id, identity, linked, isUnread);
   const notice = `${task.project.name} has no code folder, so this opens without its code. Link one in the Git section of the task.`;
-  toast.info(notice, { duration: NO_CODE_NOTICE_MS });
+  toast.info(notice, { id: 'no-code-folder', duration: NO_CODE_NOTICE_MS });
   return { path: await window.qv.agentTaskFolder(identity.taskKey ?? `task-${task.id}`, task.uniq_id) };
 }
 
