@@ -104,3 +104,15 @@ test('a list that does not load says why, takes a new item all the same, and loa
   await page.getByRole('button', { name: 'Retry' }).click();
   await page.getByText('Nothing on your list').waitFor();
 });
+
+test('a click after a long text has been typed hits what it was aimed at, as the open field is as high as the closed one', async () => {
+  await button('Edit To-do').first().click();
+  const field = page.getByRole('textbox', { name: 'To-do', exact: true });
+  await field.fill('Ask for a longer text '.repeat(20));
+  const below = (await tick('Buy').boundingBox())!;
+  await page.mouse.move(below.x + 5, below.y + 5);
+  await page.mouse.down(); // closes the field
+  await field.waitFor({ state: 'detached' });
+  await page.mouse.up();
+  await expect.poll(stored).toContain('Buy ✓');
+});

@@ -47,7 +47,10 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
         onSave={text => rename(item, text)}
         wrap
         // With several lines of text, the checkbox lines up with the first.
-        className={cx('flex-1 hover:bg-transparent [button&]:py-[3px]', is_completed && 'text-muted-foreground line-through')}
+        className={cx(
+          'flex-1 hover:bg-transparent [button&]:py-[3px] [&>.invisible]:py-[3px]',
+          is_completed && 'text-muted-foreground line-through',
+        )}
       />
       <TodoTime item={item} now={now} />
       <IconButton

@@ -150,6 +150,8 @@ export function InlineTextField({
   };
   return (
     <span className={cx('field-width relative flex min-w-0 [anchor-name:--field] [anchor-scope:--field]', className)}>
+      {/* A field that changed its height would move what is clicked next, as a click elsewhere closes it. */}
+      {wrap && <span className="invisible min-h-7 w-full border pr-6.5 pl-2 wrap-anywhere whitespace-pre-wrap">{edit.text}</span>}
       <input
         // A refused text comes back by itself, so it leaves the keyboard to whoever has moved on.
         ref={edit.before === null ? focusIfLost : focusAll}
@@ -165,7 +167,8 @@ export function InlineTextField({
           if (document.activeElement !== event.target) leave(event.currentTarget);
         }}
         className={cx(
-          'h-7 w-full min-w-0 rounded-md border bg-raised px-2 focus-visible:outline-1 focus-visible:outline-offset-0',
+          wrap ? 'absolute inset-0' : 'h-7',
+          'w-full min-w-0 rounded-md border bg-raised px-2 focus-visible:outline-1 focus-visible:outline-offset-0',
           edit.problem ? 'border-destructive outline-destructive' : 'border-faint focus-visible:border-ring',
           inputClassName,
         )}
