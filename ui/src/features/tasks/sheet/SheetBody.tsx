@@ -35,12 +35,14 @@ const Gap = ({ height }: { height: number }) => <tr aria-hidden className="block
 
 /** Renders the visible lines. It is a component of its own because it renders again on every scroll step. */
 export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rights, ...props }: SheetBodyProps) {
-  // Rows with the focus or an open editor are drawn whole however far the table is scrolled, so that typing and Tab go on.
+  // Rows with the focus, an open editor or a text on its way are drawn whole however far the table is scrolled, so that typing and
+  // Tab go on, and no old text comes back.
   const [edited, setEdited] = useState<readonly number[]>([]);
   const noteFocus = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
     const row = Number(target.closest<HTMLElement>('[data-task]')?.dataset['task']);
     if (!row) return; // the focus is in a cell's open list, or on a heading
-    const isOpen = (id: number) => currentTarget.querySelector(`[data-task="${id}"] input:not([data-date])`) !== null;
+    const isOpen = (id: number) =>
+      currentTarget.querySelector(`[data-task="${id}"] :is(input:not([data-date]), [aria-busy])`) !== null;
     if (edited.at(-1) !== row) setEdited([...edited.filter(id => id !== row && isOpen(id)), row]);
   };
 
