@@ -33,7 +33,7 @@ test('what is entered in one field reaches the server in its order, also after a
   const first = send('title', 'First').catch(() => 'refused');
   const second = send('title', 'Second');
   void send('estimate', '2:30');
-  expect(asked).toEqual(['First', '2:30']);
+  await vi.waitFor(() => expect(asked).toEqual(['First', '2:30']));
   answers[0]!({ ok: false, status: 400, data: null, error: 'Refused.' });
   expect(await first).toBe('refused');
   await vi.waitFor(() => expect(asked).toEqual(['First', '2:30', 'Second']));

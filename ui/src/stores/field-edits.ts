@@ -20,15 +20,14 @@ const pageStart = Date.now();
  */
 const SEEN_AFTER_MS = 15_000;
 
-/** By field, what its newest request has to wait for. */
-const answers = new Map<string, Promise<unknown>>();
+/** By field, the end of its newest request. */
+const ends = new Map<string, Promise<void>>();
 
 /** Sends a field's requests one after the other: a server may be slower with the first than with the second. */
 function requestInTurn(field: string, request: ApiRequest): Promise<unknown> {
-  const ask = () => requestApi(request);
-  const former = answers.get(field);
-  const answer = former ? former.then(ask, ask) : ask();
-  answers.set(field, answer);
+  const answer = (ends.get(field) ?? Promise.resolve()).then(() => requestApi(request));
+  const end = () => {};
+  ends.set(field, answer.then(end, end));
   return answer;
 }
 
