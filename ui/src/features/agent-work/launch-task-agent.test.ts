@@ -95,10 +95,9 @@ test.each<[string, Partial<AgentLaunchOptions>, Partial<AllHandlers>, string]>([
 test('an agent that starts without the code says so, and where to link it', async () => {
   const handlers = { 'folder:get': () => null };
   await launch({ localFrom: { cwd: '/before' } }, { handlers });
-  const told = toast.getHistory().length;
+  const tell = vi.spyOn(toast, 'info');
   await launch({}, { handlers });
-  const title = expect.stringMatching(/^Alpha has no code folder.* Git section/) as string;
-  expect(toast.getHistory().slice(told)).toMatchObject([{ title }]);
+  expect(tell.mock.calls.map(String)).toEqual([expect.stringMatching(/^Alpha has no code folder.* Git section/)]);
 });
 
 test.each<[string, World, Partial<AgentLaunchOptions>]>([
