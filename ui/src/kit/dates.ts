@@ -28,33 +28,46 @@ const DAY_MS = 24 * 3_600_000;
 const HALF_A_YEAR_MS = 183 * DAY_MS;
 
 /**
- * The date that "1/5/27" or "010527" means in the order of the user's system, as YYYY-MM-DD. What it leaves out is as in `now`: the
- * year, or also the month. But without a year, it is not long past: who postpones a task to "1/12" in December means next January,
- * and who then wants it by "12/31" means this December.
- * Another order is recognised by a year of four digits in front, or a month above 12.
+ * Year, month and day of "1/5/27" or "010527" in the order of the user's system. Two numbers are a month and a day, and one is a
+ * day. Another order is recognised by a year of four digits in front, or a month above 12.
  */
-export function readDate(text: string, now: string | null): string | null {
+function numbersOf(text: string): (string | undefined)[] {
   const order = numericFormat()
     .formatToParts()
     .flatMap(({ type }) => (PARTS.includes(type) ? type : []));
   const withoutSeparators = order[0] === 'year' ? /^(\d{4}|\d\d)?(\d\d)(\d\d)$/ : /^(\d\d)(\d\d)(\d{4}|\d\d)?$/;
   const typed = (withoutSeparators.exec(text)?.slice(1) ?? text.split(/[\s./-]+/)).filter(Boolean);
-  if (typed.length === 0 || typed.length > 3) return null;
+  if (typed.length > 3) return [];
 
   let given = typed[0]?.length === 4 ? PARTS : order;
   if (typed.length === 2) given = order.filter(part => part !== 'year');
   if (typed.length === 1) given = ['day'];
-  const known = now?.split('-') ?? [String(new Date().getFullYear())];
-  let [year = '', month = '', day = ''] = PARTS.map((part, i) => typed[given.indexOf(part)] ?? known[i]);
-  if (Number(month) > 12) [month, day] = [day, month];
-  const dateIn = (year: string) => `${year.length === 2 ? '20' : ''}${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
-  if (typed.length === 2) {
-    while (Date.parse(dateIn(year)) < Date.now() - HALF_A_YEAR_MS) year = String(Number(year) + 1);
-    const yearBefore = String(Number(year) - 1);
-    const isNearer = Date.parse(dateIn(yearBefore)) > Date.parse(now ?? '') - HALF_A_YEAR_MS;
-    if (isNearer && Date.parse(dateIn(yearBefore)) > Date.now() - 2 * DAY_MS) year = yearBefore; // today in every time zone
-  }
-  const date = dateIn(year);
+  const [year, month, day] = PARTS.map(part => typed[given.indexOf(part)]);
+  return Number(month) > 12 ? [year, day, month] : [year, month, day];
+}
+
+/**
+ * The year of a day such as "01-12" that was typed without one. It is that of the date before, but not long past: who postpones a
+ * task to "1/12" in December means next January, and who then wants it by "12/31" means this December.
+ */
+function yearOf(day: string, before: string | null): string {
+  const timeIn = (year: number) => Date.parse(`${year}-${day}`);
+  let year = before ? Number(before.slice(0, 4)) : new Date().getFullYear();
+  while (timeIn(year) < Date.now() - HALF_A_YEAR_MS) year++;
+  const isNearer = timeIn(year - 1) > Date.parse(before ?? '') - HALF_A_YEAR_MS;
+  const isPast = timeIn(year - 1) <= Date.now() - 2 * DAY_MS; // not yet while it is today in some time zone
+  return String(isNearer && !isPast ? year - 1 : year);
+}
+
+/** The date that was typed in place of `before`, as YYYY-MM-DD. A day alone is one of the same month. */
+export function readDate(text: string, before: string | null): string | null {
+  let [year, month, day] = numbersOf(text);
+  if (!month) [year, month] = before?.split('-') ?? [];
+  if (!month || !day) return null;
+  const dayOfYear = `${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
+  year ??= yearOf(dayOfYear, before);
+  if (year.length === 2) year = `20${year}`;
+  const date = `${year}-${dayOfYear}`;
   const exists = /^[1-9]\d{3}-\d\d-\d\d$/.test(date) && new Date(`${date}T00:00`).getDate() === Number(day);
   return exists ? date : null;
 }
