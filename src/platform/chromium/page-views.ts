@@ -155,14 +155,9 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
       document.activeElement.dispatchEvent(new FocusEvent('focusin', { bubbles: true }));
   });
   // After `focus`, the browser sometimes gives the frame the keyboard back when the user clicks into a field beside it.
-  const keepClicked = () => {
-    const view = document.activeElement;
-    if (!(view instanceof View)) return;
-    const keep = ({ target }: FocusEvent) =>
-      setTimeout(() => document.activeElement === view && (target as HTMLElement).focus(), 50);
-    addEventListener('focusin', keep, { once: true });
-  };
-  addEventListener('mousedown', keepClicked, true);
+  addEventListener('focusin', ({ target, relatedTarget: view }) => {
+    if (view instanceof View) setTimeout(() => document.activeElement === view && (target as HTMLElement).focus(), 50);
+  });
 
   return {
     take: (key: string, event: string, detail: unknown) => views.get(key)?.take(event, detail),
