@@ -62,8 +62,12 @@ test('a toast stays above the buttons of the pane while a comment grows there', 
   await expect.poll(bottomOf).toBeLessThan(buttons.y);
   await page.keyboard.type('The end.');
   await expect.poll(async () => (await inPane('Comment').boundingBox())!.y).toBeLessThan(buttons.y - buttons.height);
-  await toast.click(); // the user presses "Comment" again, which lay below it
-  await toast.waitFor({ state: 'hidden' });
+  await comment.press('Control+Enter');
+  await expect.poll(() => toast.count()).toBe(2);
+  await toast.first().click(); // the user presses "Comment" again, which lay below both
+  expect(await toast.and(page.locator('[data-removed=false]')).count()).toBe(0);
+  await inPane('Comment').click();
+  await toast.waitFor();
 });
 
 test('beside an open task stand the agents that work on it', async () => {

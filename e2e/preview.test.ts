@@ -301,7 +301,8 @@ test('a restored preview whose server is down says so, and again when it is relo
   const notice = page.getByText('Could not load the preview');
   await notice.waitFor();
   await page.getByRole('tab', { name: 'Old preview' }).click();
-  await notice.waitFor({ state: 'detached' });
+  await notice.click();
+  await notice.waitFor({ state: 'hidden' });
   await button('Reload').click();
   await notice.waitFor();
 });

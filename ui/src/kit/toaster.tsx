@@ -23,10 +23,18 @@ function leaveFocus(event: MouseEvent) {
   if ((event.target as Element).closest('button')) event.preventDefault();
 }
 
-/** A failure may lie over the very button that is pressed again, and stays for as long as the pointer is on it. */
-function hideClicked({ target }: MouseEvent) {
-  const clicked = (target as Element).closest<HTMLElement>('[data-sonner-toast]:not(:has(button), [data-type=loading])');
-  if (clicked && getSelection()!.isCollapsed) clicked.hidden = true; // a drag selects its text
+/**
+ * A failure may lie over the very button that is pressed again, and stays for as long as the pointer is on it. So a click closes it,
+ * together with those behind it that say the same. A toast does not tell its id, but it has the library's close button, out of sight.
+ */
+function closeClicked(event: MouseEvent) {
+  const target = event.target as Element;
+  const clicked = target.closest('[data-sonner-toast]:not(:has([data-button]))');
+  const isDrag = !getSelection()!.isCollapsed; // it selects the text
+  if (!clicked || isDrag || target.matches('[data-close-button]')) return;
+  for (const toast of clicked.parentElement!.children) {
+    if (toast.textContent === clicked.textContent) toast.querySelector<HTMLElement>('[data-close-button]')?.click();
+  }
 }
 
 /**
@@ -41,11 +49,12 @@ export const onAnchor = '[position-anchor:--under-toasts] [position-visibility:a
  */
 export function Toaster() {
   return (
-    <div className="contents" onFocusCapture={hideFocus} onMouseDownCapture={leaveFocus} onClick={hideClicked}>
+    <div className="contents" onFocusCapture={hideFocus} onMouseDownCapture={leaveFocus} onClick={closeClicked}>
       <Sonner
         position="bottom-right"
         className={cx('pointer-events-auto font-sans!', onAnchor)} // also beside an open dialog, which takes them from the page
         gap={8}
+        closeButton
         offset={{ right: 16, bottom: 'calc(anchor(--under-toasts top, 8px) + 8px)' }}
         icons={{
           success: <CircleCheck className="text-ok" />,
@@ -60,7 +69,8 @@ export function Toaster() {
             // A toast behind another gets that one's height, and its text would stick out below. One that only tells of a success may
             // lie over the next button, and lets the pointer through.
             toast:
-              'data-[type=success]:not-has-[button]:pointer-events-none! flex w-[356px] items-start gap-2.5 rounded-lg bg-raised px-3 py-2.5 text-base text-raised-foreground shadow-float data-[expanded=false]:data-[front=false]:*:opacity-0',
+              'data-[type=success]:not-has-[[data-button]]:pointer-events-none! flex w-[356px] items-start gap-2.5 rounded-lg bg-raised px-3 py-2.5 text-base text-raised-foreground shadow-float data-[expanded=false]:data-[front=false]:*:opacity-0',
+            closeButton: 'hidden', // `closeClicked` presses it
             icon: 'flex h-5 flex-none items-center',
             loader: 'static! transform-none!', // in the icon's place, not in the middle of the toast
             content: 'min-w-0 flex-1 whitespace-pre-line',
