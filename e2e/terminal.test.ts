@@ -192,7 +192,7 @@ test('a tab holds six panes, which keep their programs when they move', async ()
   await shows(/^ready>$/);
 });
 
-test('a double click on the X of a tab leaves the next program alone', async () => {
+test('fast clicks on the X of a tab leave the next program alone', async () => {
   await startAnew();
   for (const _ of [1, 2, 3]) {
     await button('New terminal').click();
@@ -200,7 +200,7 @@ test('a double click on the X of a tab leaves the next program alone', async () 
   }
   const second = page.getByRole('tab', { name: 'Terminal' }).nth(1);
   await second.click();
-  await second.getByRole('button').dblclick();
+  await second.getByRole('button').click({ clickCount: 3 });
   await expect.poll(openTabs).toEqual(['Home', 'Terminal', 'Terminal']);
 });
 

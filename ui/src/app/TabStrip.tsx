@@ -119,8 +119,8 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
               aria-label={`Close ${title}`}
               onClick={event => {
                 event.stopPropagation();
-                // The second half of a double click hits the next tab, where an agent may be at work.
-                if (event.detail !== 2 || !isTerminalRunning(id)) void closeTab(id);
+                // The rest of a double or triple click hits the next tab, where an agent may be at work.
+                if (event.detail < 2 || !isTerminalRunning(id)) void closeTab(id);
               }}
               className={cx(
                 'flex size-5 flex-none items-center justify-center rounded-sm text-muted-foreground hover:text-foreground',
