@@ -108,7 +108,15 @@ test('the changes show in both layouts, and a note on a line reaches the task', 
   await added(201).waitFor();
   await page.keyboard.press('ArrowDown'); // the line that scrolled away kept the focus
   await expect.poll(() => hasFocus(added(10))).toBe(true);
+  const pane = page.locator('[data-tab-layer]:not([data-unseen]) [data-scroller]');
+  await pane.evaluate(element => {
+    element.style.height = '60px';
+    element.scrollTop = 0; // the button "Changes", which gets the keyboard back, is out of sight
+  });
   await click(dialog, 'Close');
+  await expect.poll(() => hasFocus(section().getByRole('button', { name: 'Changes' }))).toBe(true);
+  expect(await pane.evaluate(element => element.scrollTop)).toBe(0);
+  await pane.evaluate(element => (element.style.height = ''));
   await click(section, 'Refresh');
   await section().getByText('3 uncommitted').waitFor();
 });
