@@ -6,7 +6,8 @@ import { PLAIN_GIT, checkoutAt, type Checkout } from '../dev/github/checkout.js'
 import type { Repository } from '../dev/github/repository.js';
 import { startGitHub, type GitHub } from '../dev/github/stand-in.js';
 import { newFolder } from '../dev/test-folder.js';
-import { app, beforeStart, button, desktop, hasFocus, openTask, page } from './signed-in.js';
+import { app, beforeStart, button, desktop, hasFocus, openTask, page, press, withAgents } from './signed-in.js';
+import { panes } from './terminal.js';
 
 const cart = (total: string) =>
   `import { round } from './money.js';\n\nexport function total(items: Item[]): number {\n  return ${total};\n}\n`;
@@ -20,6 +21,7 @@ let repo: Checkout;
 let worktree: Checkout;
 let branch: string;
 
+withAgents(['claude']);
 beforeStart(async env => {
   hub = await startGitHub(newFolder());
   origin = await hub.addRepository('acme/shop');
@@ -119,6 +121,25 @@ test('the changes show in both layouts, and a note on a line reaches the task', 
   await pane.evaluate(element => (element.style.height = ''));
   await click(section, 'Refresh');
   await section().getByText('3 uncommitted').waitFor();
+});
+
+test('a shell in the worktree, and an agent that gets a review note, take all keys at once', async () => {
+  async function closeTerminal(): Promise<void> {
+    await expect.poll(() => hasFocus(panes().locator('textarea'))).toBe(true);
+    await press('ctrl+alt+w');
+    await page.getByRole('tab', { name: 'Fix login' }).click();
+  }
+  await click(section, 'Terminal');
+  await closeTerminal();
+  await click(section, 'Changes');
+  await dialog().getByRole('button', { name: 'Add a note on added line 4', exact: true }).first().click();
+  await dialog().getByRole('textbox', { name: 'Review note' }).fill('Sum the prices.');
+  await page.keyboard.press('Control+Enter');
+  await dialog().getByRole('radio', { name: 'Unified' }).click();
+  await click(dialog, 'Send to agent terminal');
+  await page.getByRole('menuitem', { name: 'Claude Code' }).click();
+  await dialog().waitFor({ state: 'detached' });
+  await closeTerminal();
 });
 
 test('only the chosen files are committed and pushed', async () => {

@@ -168,6 +168,12 @@ test('a tab holds six panes, which keep their programs when they move', async ()
   await page.mouse.move(x - 20, y + 5, { steps: 4 });
   await page.mouse.up();
   await hasKeyboard(5);
+  const entry = page.getByRole('complementary', { name: 'Sidebar' }).getByRole('button', { name: 'Terminal', exact: true });
+  for (const from of [panes().last().locator('textarea'), button('Hide details pane')]) {
+    await from.focus();
+    await entry.click();
+    await hasKeyboard(5);
+  }
 
   await press('ctrl+alt+Left');
   await hasKeyboard(4);

@@ -8,6 +8,7 @@ import { SCREEN_TITLES, type ScreenKind, type Tab, type TabKind } from '../store
 import { useWorkbench } from '../stores/workbench.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { AppMenuButton } from './AppMenuButton.js';
+import { chooseTab } from './choose-tab.js';
 import { toggleSidebar } from './focus.js';
 import { openShell } from './open-shell.js';
 import { AccountMenu, type AccountMenuProps } from './sidebar/AccountMenu.js';
@@ -59,7 +60,6 @@ function Views({ activeKind }: { activeKind: TabKind | undefined }) {
 
 /** The tabs of no view above. The wiki's is here too, beside those of its pages. */
 function OpenTabs({ tabs, activeTabId }: { tabs: readonly Tab[]; activeTabId: string }) {
-  const activateTab = useWorkbench(state => state.activateTab);
   const others = tabs.filter(tab => !isRetired(tab) && !SIDEBAR_VIEWS.some(kind => kind === tab.kind));
   return (
     <>
@@ -71,7 +71,8 @@ function OpenTabs({ tabs, activeTabId }: { tabs: readonly Tab[]; activeTabId: st
             icon={<TabIcon kind={kind} />}
             current={id === activeTabId}
             title={title}
-            onClick={() => activateTab(id)}
+            onMouseDown={event => event.preventDefault()} // the keyboard stays where it is in the tab
+            onClick={() => chooseTab(id)}
           >
             {title}
           </SidebarEntry>

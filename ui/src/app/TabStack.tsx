@@ -71,8 +71,10 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
       const isFree = !at || at === body || at.closest(places) !== null;
       const isChosen = isPutBeside && !layer.current!.contains(at) && layer.current!.querySelector(BOX) !== null;
       if (!isFree && !isChosen) return;
-      const [back, focusVisible] = last.current ?? [layer.current!.querySelector<HTMLElement>('[data-first-focus]'), true];
+      const place = last.current;
+      const [back, focusVisible] = place ?? [layer.current!.querySelector<HTMLElement>('[data-first-focus]'), true];
       layer.current!.focus({ preventScroll: true });
+      last.current = place; // a dialog that is still open takes the focus back, and the next try needs the place
       if (layer.current!.contains(back)) back!.focus({ preventScroll: true, focusVisible }); // does nothing when it has been disabled
     }
     if (isMain || isPutBeside) takeFocusFrom(LEFT_PLACES);

@@ -12,11 +12,12 @@ import { Popover, PopoverContent, PopoverTrigger } from '../kit/popover.js';
 import { bindingText } from '../shared/shortcuts/binding.js';
 import { onShortcut } from '../shared/shortcuts/dispatch.js';
 import { useBindings } from '../shared/shortcuts/user-bindings.js';
-import { activeTabLayer, focusFirstField } from '../shared/tabs/active-layer.js';
+import { activeTabLayer } from '../shared/tabs/active-layer.js';
 import { HOME_TAB_ID, type Tab } from '../stores/tabs.js';
 import { isTerminalRunning } from '../stores/terminal-sessions.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { AppMenuButton } from './AppMenuButton.js';
+import { chooseTab } from './choose-tab.js';
 import { toggleSidebar } from './focus.js';
 import { NewTabMenu } from './NewTabMenu.js';
 import { PreviewTab } from './TabView.js';
@@ -47,16 +48,6 @@ interface StripTabProps {
   state: keyof typeof look;
   /** No other tab is open. */
   alone: boolean;
-}
-
-/** The keyboard goes to the tab, also from one that stays in sight beside it: what is typed next could reach an agent there. */
-function chooseTab(id: string): void {
-  const isInFront = id === useWorkbench.getState().activeTabId;
-  if (!isInFront) (document.activeElement as HTMLElement | null)?.blur();
-  activateTab(id);
-  if (!isInFront || activeTabLayer()?.contains(document.activeElement)) return;
-  activeTabLayer()?.focus();
-  focusFirstField();
 }
 
 const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps) => {

@@ -150,7 +150,14 @@ export function TerminalView(props: TerminalViewProps) {
   function renderPane({ id, cwd: ownFolder }: PaneLeaf) {
     const main = id === MAIN_PANE;
     return (
-      <div key={id} role="group" aria-label={nameOf(id)} onFocus={() => setChosenPane(id)} className="flex h-full flex-col">
+      <div
+        key={id}
+        role="group"
+        aria-label={nameOf(id)}
+        data-focused-pane={id === focusedPane ? '' : undefined}
+        onFocus={() => setChosenPane(id)}
+        className="flex h-full flex-col"
+      >
         {tree.type === 'split' && (
           <PaneTitle
             name={nameOf(id)}
