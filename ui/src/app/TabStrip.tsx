@@ -50,6 +50,10 @@ interface StripTabProps {
   alone: boolean;
 }
 
+/** Clicks that follow each other faster go on where the first was aimed at. The browser counts no more than three of them. */
+const FAST_CLICK_MS = 500;
+let lastClosing = 0;
+
 const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps) => {
   const closable = id !== HOME_TAB_ID;
   const closeKeys = bindingText(useBindings()['tabs.close']);
@@ -110,8 +114,10 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
               aria-label={`Close ${title}`}
               onClick={event => {
                 event.stopPropagation();
-                // The rest of a double or triple click hits the next tab, where an agent may be at work.
-                if (event.detail < 2 || !isTerminalRunning(id)) void closeTab(id);
+                // After a fast click on the X before, this one hits the next tab, where an agent may be at work.
+                const isMeant = event.timeStamp - lastClosing > FAST_CLICK_MS;
+                lastClosing = event.timeStamp;
+                if (isMeant || !isTerminalRunning(id)) void closeTab(id);
               }}
               className={cx(
                 'flex size-5 flex-none items-center justify-center rounded-sm text-muted-foreground hover:text-foreground',
