@@ -69,7 +69,7 @@ interface Inbox {
   /** For an event of which another row tells: it gets none, and what its id has told before is read. */
   leaveOut: (event: Pick<InboxEvent, 'id' | 'at'>) => void;
   markRead: (id: string, read?: boolean) => void;
-  /** Of the given rows, or of all. Archived ones stay as they are. */
+  /** Of the given rows that have not changed since, or of all. Archived ones stay as they are. */
   markAllRead: (rows?: readonly InboxItem[]) => void;
   archive: (id: string) => void;
   clearArchived: () => void;

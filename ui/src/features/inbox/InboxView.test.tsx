@@ -15,7 +15,7 @@ test('no row moves under the pointer while agents at work send further ones, whi
   vi.useFakeTimers();
   fakeQv({});
   const arrive = (title: string, at: number) =>
-    act(() => useInbox.getState().upsert({ id: title, source: 'activity', title, at, attention: false }));
+    act(() => useInbox.getState().upsert({ id: title, source: 'activity', title, at, attention: false }, { renotify: true }));
   const titles = () => screen.getAllByRole('listitem').map(({ textContent }) => /One|Two|Three/.exec(textContent)?.[0]);
   arrive('One', 1);
   arrive('Two', 2);
@@ -23,9 +23,10 @@ test('no row moves under the pointer while agents at work send further ones, whi
 
   fireEvent.pointerMove(screen.getByText('One'));
   arrive('Three', 3);
+  arrive('One', 4); // further below, where nobody sees it either
   expect(titles()).toEqual(['Two', 'One']);
   fireEvent.click(screen.getByRole('button', { name: 'Mark all read' }));
   act(() => void vi.advanceTimersByTime(1000));
-  expect(titles()).toEqual(['Three', 'Two', 'One']);
-  expect(useInbox.getState().items.map(({ read }) => read)).toEqual([false, true, true]);
+  expect(titles()).toEqual(['One', 'Three', 'Two']);
+  expect(useInbox.getState().items.map(({ read }) => read)).toEqual([false, false, true]);
 });

@@ -51,8 +51,8 @@ function EmptyInbox({ archive }: { archive: boolean }) {
 export function InboxView() {
   const { items: latest, markAllRead, clearArchived } = useInbox();
   // Agents at work send one row after the other, and each would push another one under the click.
-  const order = useSteady(latest.map(({ id }) => id));
-  const items = order.value.flatMap(id => latest.find(item => item.id === id) ?? []);
+  const seen = useSteady(latest);
+  const items = seen.value.flatMap(({ id }) => latest.find(item => item.id === id) ?? []);
   const [filter, setFilter] = useState<InboxFilter>('all');
   const [inArchive, setInArchive] = useState(false);
   const [now, setNow] = useState(Date.now);
@@ -77,7 +77,7 @@ export function InboxView() {
                 Clear archived
               </Button>
             ) : (
-              <Button kind="quiet" folds icon={<CheckCheck />} disabled={unread === 0} onClick={() => markAllRead(shown)}>
+              <Button kind="quiet" folds icon={<CheckCheck />} disabled={unread === 0} onClick={() => markAllRead(seen.value)}>
                 Mark all read
               </Button>
             )}
@@ -97,7 +97,7 @@ export function InboxView() {
         <EmptyInbox archive={inArchive} />
       ) : (
         <ScrollArea className="flex-1">
-          <List role="list" aria-label={inArchive ? 'Archived' : 'Inbox'} onPointerMove={order.onPointerMove}>
+          <List role="list" aria-label={inArchive ? 'Archived' : 'Inbox'} onPointerMove={seen.onPointerMove}>
             {rows.map(item => (
               <InboxRow key={item.id} item={item} age={formatUpdatedAgo(item.at, now, AGE_MAX_DAYS)} />
             ))}
