@@ -92,10 +92,9 @@ function ApprovalCard({ prompt, part, sending, onAnswer }: CardProps<ApprovalPro
   const label = approvalToolLabel(tool);
   return (
     <Frame label={`Approval: ${label}`} icon={<ShieldQuestion />} waits={part.state === 'pending'}>
-      <div className="flex flex-wrap items-center gap-x-2">
-        <h3 className="font-medium wrap-anywhere">Allow {label}?</h3>
-        {target && <Badge title={target}>{target}</Badge>}
-      </div>
+      <h3 className="font-medium wrap-anywhere">Allow {label}?</h3>
+      {/* On a line of its own: the name comes later than the buttons, which it would move. */}
+      {target && <Badge title={target}>{target}</Badge>}
       <p dir="auto" className="wrap-anywhere text-muted-foreground select-text">
         {withVisibleControls(description)}
       </p>
