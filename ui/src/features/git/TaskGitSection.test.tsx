@@ -253,7 +253,7 @@ test('a merge that GitHub has only queued is not called merged, and none of the 
   await waitFor(() => expect(screen.queryAllByRole('button', { name: 'Merge' })).toEqual([]));
 });
 
-test("a failing check's follow-up task is not offered again, whoever has made it, until it is closed", async () => {
+test("a failing check's follow-up task is not offered again, whoever has made it, until it is closed or gone", async () => {
   const check = (name: string) => ({ name, workflow: null, state: 'FAILURE', bucket: 'fail' as const, link: null });
   const failing = { ...pr, checks: { ...checks, failed: 2 } };
   const followUp = (name: string, id: number, legend: number) => ({
@@ -278,13 +278,12 @@ test("a failing check's follow-up task is not offered again, whoever has made it
 
   fireEvent.click(screen.getByRole('button', { name: /Create follow-up task/ }));
   await screen.findByText('Follow-up #9');
-  const renamed = { ...followUp('lint', 9, 1), title: 'Mend the linter' };
-  for (const subtasks of [[renamed], []]) {
-    rerender(sectionWith(...subtasks)); // the second is an older copy of the task, as another view may hold
-    expect(followUps()).toHaveLength(2);
+  rerender(sectionWith({ ...followUp('lint', 9, 1), title: 'Mend the linter' }));
+  expect(followUps()).toHaveLength(2);
+  for (const subtasks of [[followUp('lint', 9, 3)], []]) {
+    rerender(sectionWith(...subtasks));
+    expect(followUps()).toEqual(['Follow-up #7']);
   }
-  rerender(sectionWith(followUp('lint', 9, 3)));
-  expect(followUps()).toEqual(['Follow-up #7']);
 });
 
 test("the first files without a conflict are committed but no nested repository and nothing just taken out of git, and a failed push still leaves a comment on the task's server", async () => {

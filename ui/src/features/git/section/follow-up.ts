@@ -32,7 +32,7 @@ const failureSentence = (name: string, number: number, url: string | null): stri
   `The check ${name} fails on pull request #${number}${url ? ` (${url})` : ''}.`;
 
 /** What was made stands here until the task lists it, as the checks are drawn anew after a merge, and would offer the same again. */
-const made = new Map<string, NewTask>();
+const made = new Map<string, NewTask & { isListed?: boolean }>();
 const madeKey = ({ task, pr, check }: FailingCheck) => `${task.source} ${task.id} ${pr.number} ${checkKey(check)}`;
 
 type FollowUp = Pick<NewTask, 'id' | 'case_no'>;
@@ -41,7 +41,8 @@ type FollowUp = Pick<NewTask, 'id' | 'case_no'>;
 export function followUpFor(failing: FailingCheck): FollowUp | undefined {
   const own = made.get(madeKey(failing));
   const { subtasks } = failing.task;
-  if (own && !subtasks.some(({ id }) => id === own.id)) return own;
+  if (own && subtasks.some(({ id }) => id === own.id)) own.isListed = true; // from now on they say whether it is there, and open
+  if (own && !own.isListed) return own;
   const title = followUpTitle(failing.check);
   return subtasks.find(task => task.legend !== CLOSED_LEGEND && (task.id === own?.id || task.title === title));
 }
