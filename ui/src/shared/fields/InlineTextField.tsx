@@ -95,12 +95,14 @@ export function InlineTextField({
 
   const open = () => setEdit({ text: shown, before: shown, problem: null });
   const onClosedKeyDown = (event: KeyboardEvent) => {
-    // Pressed once more, Enter would open what it has just entered, and the next letters would replace it.
-    if (event.key === 'Enter' && sent !== null) return event.preventDefault();
+    const isShortcut = event.ctrlKey || event.altKey || event.metaKey;
+    // Whoever types on after Enter would open other screens, or this field again and replace what was just entered.
+    const isTypedOn = !isInTable && event.key.length === 1 && (sent !== null || (hadFocus && event.key === ' '));
+    if (!isShortcut && (isTypedOn || (event.key === 'Enter' && sent !== null))) return event.preventDefault();
     // The key then goes to the input, where it replaces the text. Outside of tables, letters are shortcuts, and a digit may begin
     // a sentence, so there it opens only a field without letters.
     const isTyped = isInTable ? /^\S$/u.test(event.key) : /^\d$/.test(event.key) && !/\p{L}/u.test(shown);
-    if (!isTyped || event.ctrlKey || event.altKey || event.metaKey) return;
+    if (!isTyped || isShortcut) return;
     event.stopPropagation();
     open();
   };
@@ -117,6 +119,7 @@ export function InlineTextField({
         ref={hadFocus ? focusIfLost : undefined}
         onClick={open}
         onKeyDown={onClosedKeyDown}
+        onBlur={() => setHadFocus(false)}
         className={cx(
           'field-width relative min-h-7 min-w-0 border border-transparent pr-6.5 pl-2 text-left transition-colors hover:rounded-md hover:bg-hover focus-visible:rounded-md',
           sent === null ? 'mark-pencil hover:mark focus-visible:mark' : 'text-muted-foreground',

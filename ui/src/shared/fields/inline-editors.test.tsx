@@ -64,6 +64,11 @@ test('a text is sent once, and is open again when it was refused', async () => {
   fireEvent.keyDown(refused, { key: 'Enter' });
   await saves[1]!.accept();
   expect([isOpen(), sent().length]).toEqual([false, 2]);
+  const closed = screen.getByRole('button');
+  const isSpaceLeftToBrowser = () => fireEvent.keyDown(closed, { key: ' ' });
+  expect(isSpaceLeftToBrowser()).toBe(false); // it belongs to a text that is typed on
+  act(() => closed.blur());
+  expect(isSpaceLeftToBrowser()).toBe(true);
 
   const again = open();
   fireEvent.change(again, { target: { value: 'Other' } });
@@ -84,8 +89,9 @@ test('a text that is entered while the one before is on its way is saved after i
     expect([closed().textContent, closed().getAttribute('aria-busy')]).toEqual([text, 'true']);
   };
   enter('First');
-  const isLeftToBrowser = fireEvent.keyDown(closed(), { key: 'Enter' }); // would open it again
-  expect(isLeftToBrowser).toBe(false);
+  // Whoever types on would open it again, or other screens.
+  const isLeftToBrowser = ['Enter', 'a', ' '].map(key => fireEvent.keyDown(closed(), { key }));
+  expect(isLeftToBrowser).toEqual([false, false, false]);
   enter('Second');
   enter('Old');
   expect(sent()).toEqual(['First', 'Second', 'Old']);
