@@ -82,6 +82,18 @@ test('a change of the project starts the form afresh, but keeps a task that is o
   }
 });
 
+test('after a start, what was written is still there, but no choices alone', () => {
+  const key = 'new task project v4 11';
+  const keptAfterStart = (value: object) => {
+    putDraft(key, { value, from: {} });
+    renderHook(useFormOfProject, { initialProps: null as ProjectDetail | null }).rerender(project);
+    return draftOf(key)?.value;
+  };
+  const choices = { assignee: '8', dueDate: '2026-12-30' };
+  expect(keptAfterStart(choices)).toBeUndefined();
+  expect(keptAfterStart({ ...choices, description: 'Half a thought' })).toMatchObject(choices);
+});
+
 test('the dialog stays open for the title that was typed while the task before was created', async () => {
   const closed = vi.fn();
   render(dialogWith([], closed));
