@@ -46,10 +46,15 @@ describe.each([
     await choose('Move selected tasks to a sprint', 'S2');
     await page.getByText('Subtasks move to a sprint with their parent task. Select the parent task instead.').waitFor();
     await tick(plain);
+    server.delay({ path: '/scrum/api/backlog', times: 1 }, 500);
     await choose('Move selected tasks to a sprint', 'S2');
     await page.getByText('1 subtask was left out: they move with their parent task.').waitFor();
     await page.getByText('1 task moved to the sprint').waitFor();
     expect(stored(5, 7).map(task => task.milestone_id)).toEqual([21, 22]);
+    const all = page.getByRole('checkbox', { name: 'Select all in S1' });
+    await all.click(); // the list is still on its way
+    await page.getByText('3 selected').waitFor();
+    await all.click();
     await expect.poll(() => page.getByText(/selected$/).count()).toBe(0);
 
     await tick(subtask);
@@ -57,7 +62,7 @@ describe.each([
     await page.getByText('1 task unassigned').waitFor();
     expect(stored(4)).toMatchObject([{ assign_to: null }]);
 
-    await page.getByRole('checkbox', { name: 'Select all in S1' }).click();
+    await all.click();
     await button('Delete').click();
     await button('Delete tasks').click();
     await page.getByText('3 tasks deleted').waitFor();

@@ -5,17 +5,19 @@ import { button, desktop, page, startAnew } from './signed-in.js';
 
 /** From one click to the next. Whatever moves in between, the hand misses. */
 const PACE_MS = 1000;
+/** Somebody reads a row first, with the pointer where the last click was. */
+const READ_MS = 3500;
 const NAMES = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'];
 
 /** Clicks where it was when the hand set out. */
-async function clickAsAimed(target: Locator): Promise<void> {
+async function clickAsAimed(target: Locator, pace = PACE_MS): Promise<void> {
   const { x, y, width, height } = (await target.boundingBox())!;
-  await page.waitForTimeout(PACE_MS);
+  await page.waitForTimeout(pace);
   await page.mouse.click(x + width / 2, y + height / 2);
 }
 
 const checkbox = (name: string) => page.locator('li, [data-row]').filter({ hasText: name }).getByRole('checkbox');
-const tick = (name: string) => clickAsAimed(checkbox(name));
+const tick = (name: string, pace?: number) => clickAsAimed(checkbox(name), pace);
 
 const rowOf = (key: number) => page.getByRole('row').filter({ has: page.getByRole('button', { name: `#${key}`, exact: true }) });
 
@@ -66,7 +68,8 @@ test.each([
 ])('%s: each click hits what it was meant for, and can be taken back', { retry: 2 }, async (_, open, done) => {
   await open();
   await checkbox('Six').waitFor();
-  for (const name of ['One', 'Two', 'Three', 'Four']) await tick(name);
+  for (const name of ['One', 'Two', 'Three']) await tick(name);
+  await tick('Four', READ_MS);
   await expect.poll(done).toEqual(['One', 'Two', 'Three', 'Four']);
   await tick('Four');
   await expect.poll(done).toEqual(['One', 'Two', 'Three']);
@@ -95,6 +98,17 @@ test('the spreadsheet: tasks that are closed one after the other stay until the 
   }
   await expect.poll(closed).toEqual([1, 3, 4, 8]);
   await rowOf(4).waitFor({ state: 'detached' });
+});
+
+test('the list: while tasks are ticked to change them together, none moves that an agent changes', { retry: 2 }, async () => {
+  const box = (title: string) => page.getByRole('checkbox', { name: `Select ${title}`, exact: true });
+  await startAnew();
+  await button('Tasks').click();
+  await clickAsAimed(box('Customer accounts'));
+  desktop.world.tasks.need(6).milestone_id = 21;
+  await page.evaluate(() => dispatchEvent(new CustomEvent('qv:task-updated', { detail: { taskId: 6, source: 'qd' } })));
+  await clickAsAimed(box('Fix login'));
+  expect(await page.getByRole('checkbox', { name: /^Select (?!all)/, checked: true }).evaluateAll(all => all.map(({ ariaLabel }) => ariaLabel))).toEqual(['Select Customer accounts', 'Select Fix login']); // prettier-ignore
 });
 
 test('the list: tasks that are closed in the pane beside it stay until the hand rests', { retry: 2 }, async () => {

@@ -154,3 +154,22 @@ test('while the user ticks one row after the other, no list asks again, but what
   await wait(1000);
   expect(asked).toEqual({ list: 2, pane: 4 });
 });
+
+test('on a slow server, no row moves under a hand that has set out for the next one, but it does once that rests', async () => {
+  vi.useFakeTimers();
+  let asked = 0;
+  const ask = () => new Promise<number>(done => setTimeout(done, 1000, ++asked));
+  const { result } = renderHook(() => useAnswerInSight(ask, [], { isAbout: () => true }));
+  const wait = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  await wait(1000);
+  await saveByHand(async () => notifyTaskUpdated(12, 'v4'));
+  await wait(3000);
+  expect([asked, result.current.value]).toEqual([2, 1]);
+  for (let moves = 0; moves < 4; moves++) {
+    window.dispatchEvent(new Event('pointermove'));
+    await wait(500);
+  }
+  expect(result.current.value).toBe(1);
+  await wait(500);
+  expect(result.current.value).toBe(2);
+});

@@ -83,16 +83,21 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
     [subject, keptUnder],
   );
 
-  async function load(): Promise<void> {
+  /** What the answer waits for before it is shown. One that is asked in its place waits, too. */
+  const wait = useRef<(() => Promise<void>) | undefined>(undefined);
+  async function load(untilShown = wait.current): Promise<void> {
     if (!ask) return;
     const question = (underWay.current = {});
+    wait.current = untilShown;
     asked.current = thisMoment();
     const outcome = await ask().then(
       value => ({ value }),
       (e: unknown) => ({ error: sentenceOf(e) }),
     );
+    await untilShown?.();
     if (underWay.current !== question) return;
     underWay.current = null;
+    wait.current = undefined;
     setLast(old => {
       const kept = ownOf(old);
       if ('error' in outcome) return { round, value: kept?.value, error: outcome.error };
@@ -200,7 +205,7 @@ export function useAnswerInSight<T>(
     asked,
     isAsking,
     isAbout: isAbout && (change => isAbout(change, answer.value)),
-    renew: () => void askAnew(),
+    renew: (_, untilShown) => void askAnew(untilShown),
   });
   return answer;
 }

@@ -3,14 +3,45 @@ import { create } from 'zustand';
 
 /** Whoever ticks one row after the other looks at the next one while the last is being saved. */
 const REST_MS = 2500;
+/** A pointer that has moved so lately is on its way to a row. */
+const AIM_MS = 700;
+/** For so long after a tick, the next row may still be read or aimed at. */
+const READ_MS = 8000;
+const LOOK_MS = 100;
+
 const useHand = create(() => ({ rests: true }));
-let busy: ReturnType<typeof setTimeout> | undefined;
+let tickedAt = 0;
+let movedAt = 0;
+let isOnTickBox = false;
+let nextLook: ReturnType<typeof setTimeout> | undefined;
+
+function look(): void {
+  const sinceTick = Date.now() - tickedAt;
+  const mayTickNext = isOnTickBox || Date.now() - movedAt < AIM_MS;
+  const rests = sinceTick >= (mayTickNext ? READ_MS : REST_MS);
+  if (rests !== handRests()) useHand.setState({ rests });
+  clearTimeout(nextLook);
+  if (!rests) nextLook = setTimeout(look, LOOK_MS);
+}
+
+function noteMove({ target }: PointerEvent): void {
+  movedAt = Date.now();
+  isOnTickBox = target instanceof Element && target.closest('[role="checkbox"]') !== null;
+  if (handRests()) look();
+}
+// Some tests of what asks the servers have no page.
+if (typeof window !== 'undefined') window.addEventListener('pointermove', noteMove, true);
 
 /** Call it whenever the user has changed a row of a list. */
 export function noteHand(): void {
-  clearTimeout(busy);
-  busy = setTimeout(() => useHand.setState({ rests: true }), REST_MS);
-  useHand.setState({ rests: false });
+  tickedAt = Date.now();
+  look();
+}
+
+/** Call it before a load for which the user waits. The next tick counts again. */
+export function endHand(): void {
+  tickedAt = 0;
+  look();
 }
 
 /** Saves what was ticked or dropped in a list. On a slow server its row would move long after the click. */
@@ -27,14 +58,32 @@ export async function saveByHand<T>(save: () => Promise<T>): Promise<T> {
 export const handRests = (): boolean => useHand.getState().rests;
 export const useHandRests = (): boolean => useHand(({ rests }) => rests);
 
+/** For rows that a slow server sends while the pointer is on its way to one of those in sight. */
+export async function untilHandRests(): Promise<void> {
+  if (handRests()) return;
+  await new Promise<void>(resolve => {
+    const stop = useHand.subscribe(() => {
+      stop();
+      resolve();
+    });
+  });
+}
+
+/** The value as it was when the hand rested last. A list may open while the hand is busy elsewhere, so the first is taken at once. */
+export function useRested<T>(value: T): T {
+  const rests = useHandRests();
+  const [rested, setRested] = useState(value);
+  const isFirst = rested === undefined || value === undefined;
+  if ((rests || isFirst) && rested !== value) setRested(value);
+  return rested;
+}
+
 /**
  * Tells how a row was when the hand rested last. A list that sorts its rows by what can be ticked in them goes by that, so that
  * they keep their places, and shows at once what is ticked.
  */
 export function usePlaces<Row extends { id: number }>(rows: readonly Row[] | undefined): (row: Row) => Row {
-  const rests = useHandRests();
-  const [rested, setRested] = useState(rows);
-  if (rests && rested !== rows) setRested(rows);
+  const rested = useRested(rows);
   return useMemo(() => {
     const former = new Map(rested?.map(row => [row.id, row]));
     return row => former.get(row.id) ?? row;

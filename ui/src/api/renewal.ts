@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
-import { handRests } from './hand-rests.js';
+import { handRests, untilHandRests } from './hand-rests.js';
 import { changesSince, onChange, thisMoment, type Change, type Moment } from './known-changes.js';
 import { useInSight } from './poll.js';
 
@@ -22,8 +22,11 @@ export interface Renewal {
   isAbout?: ((change: Change) => boolean) | undefined;
   /** Whether the view waits for an answer, which asking again would drop. */
   isAsking?: (() => boolean) | undefined;
-  /** Asks again, and leaves in sight what is there. It gets what is known to have changed, which may be nothing. */
-  renew: (changes: readonly Change[]) => void;
+  /**
+   * Asks again, and leaves in sight what is there. It gets what is known to have changed, which may be nothing, and what to wait
+   * for before the answer is shown.
+   */
+  renew: (changes: readonly Change[], untilShown?: () => Promise<void>) => void;
 }
 
 const never = () => false;
@@ -39,13 +42,15 @@ export function useRenewal(renewal: Renewal): void {
   const handled = useRef(0);
   const isNews = useEffectEvent((change: Change) => isAbout(change));
   const mustWait = useEffectEvent(() => isAsking() || (!besideHand && !handRests()));
-  const look = useEffectEvent(() => {
+  const look = useEffectEvent((wasInSight = false) => {
     if (!asked.current) return;
     const { at, changes: known } = asked.current;
     const changes = changesSince(Math.max(known, handled.current)).filter(isAbout);
     handled.current = thisMoment().changes;
     const isOld = Date.now() - at >= freshFor && !isAsking();
-    if (changes.length > 0 || isOld) renew(changes);
+    // Before a slow server has answered, the hand may have set out for one of the rows in sight.
+    const untilShown = wasInSight && !besideHand ? untilHandRests : undefined;
+    if (changes.length > 0 || isOld) renew(changes, untilShown);
   });
   useEffect(() => {
     if (!inSight) return;
@@ -56,7 +61,7 @@ export function useRenewal(renewal: Renewal): void {
       burst = mustWait() ? setTimeout(endBurst, BURST_MS) : undefined;
       if (burst) return;
       lastBurst = Date.now();
-      look();
+      look(true);
     };
     const stopHearing = onChange(change => {
       if (isNews(change)) burst ??= setTimeout(endBurst, Math.max(0, lastBurst + BURST_MS - Date.now()));

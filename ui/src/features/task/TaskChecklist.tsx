@@ -1,7 +1,7 @@
 import { useRef, useState, type FormEvent } from 'react';
 import { ListChecks, Plus, Trash2 } from 'lucide-react';
 import { flipTo } from '#contract/flip-to.js';
-import { saveByHand, useHandRests } from '../../api/hand-rests.js';
+import { saveByHand, useRested } from '../../api/hand-rests.js';
 import { requireRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { readChecklist, type TaskChecklistData } from '../../api/task-detail.js';
@@ -103,9 +103,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
 
   const { total, done, groups } = checklist;
   const named = groups.length > 1 && groups.some(({ items }) => items.length > 0);
-  const rests = useHandRests();
-  const [rested, setRested] = useState(groups);
-  if (rests && rested !== groups) setRested(groups);
+  const rested = useRested(groups);
   /** A deleted item leaves a gap until the hand rests, or the next one would lie under the next click. */
   const rowsOf = ({ id, items }: (typeof groups)[number]) => {
     const rows = new Map(rested.find(group => group.id === id)?.items.map(item => [item.id, { ...item, isGone: true }]));

@@ -22,6 +22,7 @@ export interface BulkActionBarProps extends Pick<BacklogPage, 'statuses' | 'memb
   /** The selected tasks. */
   tasks: readonly BacklogTask[];
   actions: Pick<TaskActions, 'onSelect' | 'onSelectOnly'>;
+  onChanged: () => void;
   /** Takes the focus when the bar goes. */
   list: RefObject<HTMLElement | null>;
 }
@@ -41,7 +42,7 @@ function liftAbove(bar: HTMLElement, rows: HTMLElement): void {
 }
 
 /** It takes its room below the list, so that the rows stay under the pointer and the first one in sight. */
-export function BulkActionBar({ source, tasks, statuses, members, sprints, actions, list }: BulkActionBarProps) {
+export function BulkActionBar({ source, tasks, statuses, members, sprints, actions, onChanged, list }: BulkActionBarProps) {
   const [running, setRunning] = useState(false);
   const [asking, setAsking] = useState(false);
   const bar = useRef<HTMLDivElement>(null);
@@ -63,6 +64,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, actio
       const { failed } = await request(ids);
       const failedIds = failed.map(failure => failure.id);
       for (const id of ids) if (!failedIds.includes(id)) notifyTaskUpdated(id, source);
+      onChanged();
       if (failed[0]) toast.error(`${failed.length} of ${ids.length} failed: ${failed[0].error}`);
       else toast.success(`${counted(ids.length, 'task')} ${verb}`);
       // What was ticked meanwhile stays ticked, as does what has failed.

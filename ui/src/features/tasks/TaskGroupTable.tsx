@@ -1,5 +1,6 @@
 import { memo, type MouseEvent } from 'react';
 import type { BacklogTask } from '../../api/backlog.js';
+import { noteHand } from '../../api/hand-rests.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { cx } from '../../kit/cx.js';
 import { Cell, Row, Table } from '../../kit/table.js';
@@ -63,7 +64,10 @@ const TaskRow = memo(({ task, columns, selected, active, previewed, actions }: T
           <Checkbox
             aria-label={`Select ${task.title}`}
             checked={selected}
-            onCheckedChange={on => actions.onSelect([task], on === true)}
+            onCheckedChange={on => {
+              noteHand();
+              actions.onSelect([task], on === true);
+            }}
           />
         </Cell>
       ) : (
@@ -81,6 +85,7 @@ export interface TaskGroupTableProps {
   columns: readonly ListColumn[];
   collapsed: boolean;
   onToggle: (key: string) => void;
+  onSelectAll: (key: string, on: boolean) => void;
   /** The range of rows to render; the end is exclusive. */
   from: number;
   to: number;
@@ -93,7 +98,7 @@ export interface TaskGroupTableProps {
 }
 
 export const TaskGroupTable = memo(({ group, columns, collapsed, from, to, selected, ...props }: TaskGroupTableProps) => {
-  const { onToggle, activeTaskId, previewedTaskId, actions, loadingMore, loadMore } = props;
+  const { onToggle, onSelectAll, activeTaskId, previewedTaskId, actions, loadingMore, loadMore } = props;
   const { key, label, tasks, hasMore } = group;
   return (
     <section aria-label={label}>
@@ -101,7 +106,7 @@ export const TaskGroupTable = memo(({ group, columns, collapsed, from, to, selec
         <Checkbox
           aria-label={`Select all in ${label}`}
           checked={tasks.length > 0 && tasks.every(task => selected.has(task.id))}
-          onCheckedChange={on => actions.onSelect(tasks, on === true)}
+          onCheckedChange={on => onSelectAll(key, on === true)}
         />
         <GroupToggle group={group} collapsed={collapsed} onToggle={() => onToggle(key)} className="flex-1" />
       </header>

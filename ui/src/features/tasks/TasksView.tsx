@@ -48,6 +48,13 @@ export function TasksView() {
 
   const groups = useMemo(() => (data ? taskGroups(groupedBy, data) : []), [data, groupedBy]);
   const tasks = useMemo(() => groups.flatMap(group => group.tasks), [groups]);
+  /** The group whose heading was ticked or unticked. A list that is on its way may show tasks which have just left the group. */
+  const [tickedGroup, setTickedGroup] = useState<{ key: string; on: boolean } | null>(null);
+  const selectAll = useCallback((key: string, on: boolean) => setTickedGroup({ key, on }), []);
+  if (tickedGroup && !(data && backlog.loading)) {
+    setTickedGroup(null);
+    actions.onSelect(groups.find(({ key }) => key === tickedGroup.key)?.tasks ?? [], tickedGroup.on);
+  }
   const chosen = tasks.filter(task => selected.has(task.id));
   const { types = [], members = [], statuses = [], sprints = [] } = data ?? {};
   const table = { groups, source, types, members, statuses, loadingMore, loadMore, ...layout };
@@ -72,6 +79,7 @@ export function TasksView() {
           members={members}
           sprints={sprints}
           actions={actions}
+          onChanged={reload}
           list={list}
         />
       )}
@@ -94,7 +102,7 @@ export function TasksView() {
         empty={tasks.length === 0 && <EmptyState icon={<SearchX />} title="No tasks match the current filters." />}
       >
         {view === 'list' ? (
-          <TaskListView {...table} {...selection} tasks={tasks} viewport={list} />
+          <TaskListView {...table} {...selection} tasks={tasks} onSelectAll={selectAll} viewport={list} />
         ) : (
           <OpenEditors value={backlog.pauseReloads}>
             <TaskSpreadsheet

@@ -218,5 +218,15 @@ test('what was saved here shows at once, and the server says where it belongs on
   await act(() => vi.advanceTimersByTimeAsync(2400));
   expect(calls).toEqual([]); // the rows lie still under the next click
   await act(() => vi.advanceTimersByTimeAsync(100));
-  expect(takeCalls().map(call => call.path)).toEqual(['/scrum/api/backlog']);
+  const [load, ...others] = takeCalls();
+  expect([load!.path, others]).toEqual(['/scrum/api/backlog', []]);
+
+  // Whoever has made a new task, or has changed many, waits for the list.
+  await load!.answer({ a: [1, 2] });
+  act(() => {
+    result.current.editTask(2, { title: 'Newer' });
+    result.current.reload();
+  });
+  await takeCalls()[0]!.answer({ a: [1, 2, 3] });
+  expect(shown(result)).toEqual({ a: [1, 2, 3] });
 });

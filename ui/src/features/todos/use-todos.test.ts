@@ -3,6 +3,7 @@ import { act, renderHook, waitFor } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { noteHand } from '../../api/hand-rests.js';
 import { useTodos } from './use-todos.js';
 
 test('an item that is opened again before or while the completed ones are cleared is not deleted', async () => {
@@ -29,4 +30,20 @@ test('an item that is opened again before or while the completed ones are cleare
   release();
   await waitFor(() => expect(result.current.clearing).toBe(false));
   expect(deleted).toEqual(['/scrum/api/todos/1']);
+});
+
+test('a list that opens while the hand is busy elsewhere keeps its places from the first tick on', async () => {
+  const item = (id: number) => ({ id, label: `Item ${id}`, is_completed: false, position: id });
+  fakeQv({
+    'api:request': async ({ method, body }: ApiRequest) => ({
+      ok: true,
+      status: 200,
+      data: method === 'GET' ? [item(1), item(2)] : { ...item(1), ...(body as object) },
+    }),
+  });
+  noteHand();
+  const { result } = renderHook(useTodos);
+  await waitFor(() => expect(result.current.open).toHaveLength(2));
+  await act(() => result.current.tick(result.current.open[0]!));
+  expect(result.current.open).toMatchObject([{ id: 1, is_completed: true }, { id: 2 }]);
 });
