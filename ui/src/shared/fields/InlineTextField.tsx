@@ -60,17 +60,17 @@ export function InlineTextField({
   /** The newest text that the server has not answered yet. */
   const [sent, setSent] = useState<string | null>(null);
   /** The same, known before the state is: a field may be left and removed within one event. */
-  const newest = useRef<{ text: string } | null>(null);
+  const newest = useRef<{ text: string; isOvertyped?: boolean } | null>(null);
   useOpenEditor((edit !== null && edit.problem === null) || sent !== null);
   const isInTable = use(OpenEditors) !== null;
   const shown = sent ?? saved;
 
   async function send(text: string): Promise<void> {
-    const own = { text };
+    const own: typeof newest.current = { text };
     const isNewest = () => newest.current === own;
     newest.current = own;
     setSent(text);
-    const isSaved = await saveEntered(() => onSave(text), { text, isShown: isNewest });
+    const isSaved = await saveEntered(() => onSave(text), { text, isShown: () => isNewest() && !own.isOvertyped });
     if (!isNewest()) return;
     newest.current = null;
     setSent(null);
@@ -163,7 +163,10 @@ export function InlineTextField({
         aria-invalid={Boolean(edit.problem) || undefined}
         aria-label={ariaLabel}
         placeholder={placeholder === '-' ? undefined : placeholder}
-        onChange={({ target }) => setEdit(now => now && { ...now, text: target.value, problem: null })}
+        onChange={({ target }) => {
+          setEdit(now => now && { ...now, text: target.value, problem: null });
+          if (newest.current) newest.current.isOvertyped = true;
+        }}
         onKeyDown={onKeyDown}
         onBlur={event => {
           // The input stays the active element when another window comes to the front, and the user may come back to it.

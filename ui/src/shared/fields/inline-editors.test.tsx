@@ -103,7 +103,7 @@ test('a text that is entered while the one before is on its way is saved after i
   fireEvent.click(closed());
   fireEvent.change(input(), { target: { value: 'Third' } });
   await saves[2]!.refuse(new Error('Asleep.'));
-  expect([errors.mock.lastCall, input().value]).toEqual([['Asleep.'], 'Third']);
+  expect([errors.mock.lastCall, input().value]).toMatchObject([['Asleep.', { description: 'Old' }], 'Third']);
 });
 
 test.each([
