@@ -155,7 +155,7 @@ test('while the user ticks one row after the other, no list asks again, but what
   expect(asked).toEqual({ list: 2, pane: 4 });
 });
 
-test('on a slow server, no row moves under a hand that has set out for the next one, but it does once that rests', async () => {
+test('no row moves under a hand that reads, or has set out for the next one, however slow the server is', async () => {
   vi.useFakeTimers();
   let asked = 0;
   const ask = () => new Promise<number>(done => setTimeout(done, 1000, ++asked));
@@ -172,4 +172,13 @@ test('on a slow server, no row moves under a hand that has set out for the next 
   expect(result.current.value).toBe(1);
   await wait(500);
   expect(result.current.value).toBe(2);
+
+  // The next row is being read, or the pointer was forgotten there.
+  document.body.innerHTML = '<button role="checkbox"></button>';
+  document.body.firstChild!.dispatchEvent(new Event('pointermove', { bubbles: true }));
+  await saveByHand(async () => notifyTaskUpdated(12, 'v4'));
+  await wait(7500);
+  expect(asked).toBe(2);
+  await wait(1000);
+  expect(asked).toBe(3);
 });

@@ -114,6 +114,9 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
     // oxlint-disable-next-line react/exhaustive-deps
   }, [round]);
 
+  // Nothing of a new subject is in sight yet.
+  useEffect(() => () => void (wait.current = undefined), [subject]);
+
   const isGone = useRef(false);
   useEffect(() => {
     isGone.current = false;

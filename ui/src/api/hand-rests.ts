@@ -10,14 +10,14 @@ const READ_MS = 8000;
 const LOOK_MS = 100;
 
 const useHand = create(() => ({ rests: true }));
-let tickedAt = 0;
-let movedAt = 0;
+let tickedAt = -Infinity;
+let movedAt = -Infinity;
 let isOnTickBox = false;
 let nextLook: ReturnType<typeof setTimeout> | undefined;
 
 function look(): void {
-  const sinceTick = Date.now() - tickedAt;
-  const mayTickNext = isOnTickBox || Date.now() - movedAt < AIM_MS;
+  const sinceTick = performance.now() - tickedAt;
+  const mayTickNext = isOnTickBox || performance.now() - movedAt < AIM_MS;
   const rests = sinceTick >= (mayTickNext ? READ_MS : REST_MS);
   if (rests !== handRests()) useHand.setState({ rests });
   clearTimeout(nextLook);
@@ -25,7 +25,7 @@ function look(): void {
 }
 
 function noteMove({ target }: PointerEvent): void {
-  movedAt = Date.now();
+  movedAt = performance.now();
   isOnTickBox = target instanceof Element && target.closest('[role="checkbox"]') !== null;
   if (handRests()) look();
 }
@@ -34,13 +34,13 @@ if (typeof window !== 'undefined') window.addEventListener('pointermove', noteMo
 
 /** Call it whenever the user has changed a row of a list. */
 export function noteHand(): void {
-  tickedAt = Date.now();
+  tickedAt = performance.now();
   look();
 }
 
-/** Call it before a load for which the user waits. The next tick counts again. */
+/** Call it when the user begins what the list has to show at once, such as a change of many rows. The next tick counts again. */
 export function endHand(): void {
-  tickedAt = 0;
+  tickedAt = -Infinity;
   look();
 }
 

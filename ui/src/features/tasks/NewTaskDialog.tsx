@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
+import { endHand } from '../../api/hand-rests.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import type { NewTask } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
@@ -65,6 +66,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
   const change = (fields: Partial<NewTaskForm>) => setValue(now => ({ ...now, ...fields }));
 
   async function create(asked: NewTaskForm): Promise<void> {
+    endHand();
     const task = await createTask(project, offered(asked));
     onCreated(task);
     toast.success(`Created #${task.case_no} ${task.title}`, {

@@ -1,5 +1,6 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { ListTodo, SearchX } from 'lucide-react';
+import { endHand } from '../../api/hand-rests.js';
 import { sourceOf } from '../../api/source.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { OpenEditors } from '../../kit/open-editors.js';
@@ -50,7 +51,10 @@ export function TasksView() {
   const tasks = useMemo(() => groups.flatMap(group => group.tasks), [groups]);
   /** The group whose heading was ticked or unticked. A list that is on its way may show tasks which have just left the group. */
   const [tickedGroup, setTickedGroup] = useState<{ key: string; on: boolean } | null>(null);
-  const selectAll = useCallback((key: string, on: boolean) => setTickedGroup({ key, on }), []);
+  const selectAll = useCallback((key: string, on: boolean) => {
+    endHand();
+    setTickedGroup({ key, on });
+  }, []);
   if (tickedGroup && !(data && backlog.loading)) {
     setTickedGroup(null);
     actions.onSelect(groups.find(({ key }) => key === tickedGroup.key)?.tasks ?? [], tickedGroup.on);

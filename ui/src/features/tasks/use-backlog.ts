@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type SetStateAction } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
-import { endHand, noteHand, useHandRests } from '../../api/hand-rests.js';
+import { noteHand, useHandRests } from '../../api/hand-rests.js';
 import { thisMoment, type Moment } from '../../api/known-changes.js';
 import { useInSight } from '../../api/poll.js';
 import { sentenceOf } from '../../api/sentence.js';
@@ -106,11 +106,6 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   }, [load, asks, newest]);
 
   const reload = useCallback(() => setRound(n => n + 1), []);
-  /** For a user who waits for the list, as after a new task or a change of many. */
-  const reloadNow = useCallback(() => {
-    endHand();
-    reload();
-  }, [reload]);
 
   /** Reloads wait until the returned function is called: one could take away the row that the user is typing in, or wants next. */
   const pauseReloads = useCallback(() => {
@@ -171,7 +166,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
     error: loading ? null : error,
     loadingMore,
   };
-  return { ...shown, loadMore, reload: reloadNow, pauseReloads, editTask };
+  return { ...shown, loadMore, reload, pauseReloads, editTask };
 }
 
 const rowsIn = (data: BacklogPage | null): BacklogTask[] => Object.values(data?.tasksByGroup ?? {}).flat();
