@@ -50,7 +50,7 @@ interface StripTabProps {
   alone: boolean;
 }
 
-/** Clicks that follow each other faster go on where the first was aimed at. The browser counts no more than three of them. */
+/** A click that comes sooner after the last one was aimed at the tab before. `event.detail` cannot tell, as it counts to three only. */
 const FAST_CLICK_MS = 500;
 let lastClosing = 0;
 
