@@ -100,11 +100,13 @@ export function createChatStore(get: Get, set: Set, saver: ChatSaver) {
       set(({ chats }) => ({ chats: chats.map(chat => (chat.id === chatId ? { ...chat, ...patchOf(chat) } : chat)) }));
       save();
     },
-    /** Moves a chat to the top of the list, or adds a new one there. The last one that is not in use goes for it. */
+    /** Moves a chat to the top of the list, or adds a new one there. The last one that is neither open nor in use goes for it. */
     putFirst(first: HomeChat): void {
-      const all = [first, ...get().chats.filter(chat => chat.id !== first.id)];
+      const { chats, activeId } = get();
+      const all = [first, ...chats.filter(chat => chat.id !== first.id)];
       const stored = all.filter(chat => !chat.side); // a side chat takes no place
-      const dropped = stored.length > MAX_CHATS && stored.findLast(chat => chat !== first && !isInUse(chat));
+      const canGo = (chat: HomeChat) => chat !== first && chat.id !== activeId && !isInUse(chat);
+      const dropped = stored.length > MAX_CHATS && stored.findLast(canGo);
       set({ chats: all.filter(chat => chat !== dropped) });
       saver.saveChats();
     },

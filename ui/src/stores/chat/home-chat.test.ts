@@ -220,7 +220,7 @@ test('a thread keeps its login whatever was looked at since, and never gives its
   expect([sent.length, sent.at(-1)!.account]).toEqual([5, undefined]);
 });
 
-test('a new thread takes the place of one without unsent text, and a question on the side takes none', () => {
+test('a new thread takes the place of one that is not open and has no unsent text, and a question on the side takes none', () => {
   for (let thread = 0; thread < MAX_CHATS; thread++) {
     store().newChat();
     exchange(`thread ${thread}`);
@@ -233,4 +233,12 @@ test('a new thread takes the place of one without unsent text, and a question on
   store().newChat();
   exchange('one more');
   expect(titles().slice(-2)).toEqual(['thread 2', 'thread 0']);
+
+  const oldest = store().chats.at(-2)!;
+  store().select(oldest.id);
+  expect(store().forkChat(oldest.id, oldest.messages[0]!.id)).toBeNull();
+  expect(titles().slice(-3)).toEqual(['thread 4', 'thread 2', 'thread 0']);
+  store().select(oldest.id);
+  expect(store().handoff(oldest.id, 'codex')).toBeNull();
+  expect(titles().slice(-3)).toEqual(['thread 5', 'thread 2', 'thread 0']);
 });
