@@ -85,7 +85,7 @@ beforeEach(() => {
   for (const { id } of toast.getToasts()) toast.dismiss(id);
   atRecord = () => {};
   [email, v4Error] = ['ann@quorvel.test', 'v4 production is not connected.'];
-  useInbox.setState({ items: [] });
+  useInbox.setState({ items: [], droppedUntil: {} });
   globalThis.qvStored = {};
   useHandoffSettings.setState({ pickup: 'auto', deployInstructions: 'Ship it.' });
   inboxClaim.forget();
@@ -266,6 +266,18 @@ test('an agent that was asked to pick up a handoff takes no other tab from its u
   await start;
   expect(spinoffs).toHaveLength(1);
   expect(useWorkbench.getState().activeTabId).toBe(elsewhereId);
+});
+
+test('an open handoff is announced once, however many others have come and gone since', async () => {
+  useHandoffSettings.setState({ pickup: 'off' });
+  await pass(0);
+  handOver('needs_review');
+  await pass(60_000);
+  for (let i = 0; i < 500; i++) handOver('needs_review');
+  await pass(60_000);
+  for (const item of items.slice(1)) item['is_done'] = true;
+  await pass(180_000);
+  expect(notified).toHaveLength(501);
 });
 
 test('a handoff that was cleared from the archive stays away', async () => {

@@ -31,8 +31,13 @@ function readAnnounced(name: string): Set<string> | null {
   const stored = readStoredJson(name);
   return Array.isArray(stored) ? new Set(stored.filter(key => typeof key === 'string')) : null;
 }
-const writeAnnounced = (name: string, keys: Iterable<string>): void =>
-  writeStoredJson(name, [...new Set(keys)].slice(-REMEMBERED_MAX));
+
+/** The oldest are forgotten, but none that is still open: it would be announced as new, and could start an agent. */
+function writeAnnounced(name: string, keys: ReadonlySet<string>, handoffs: readonly HandoffRecord[]): void {
+  const open = handoffs.map(keyOf).filter(key => keys.has(key));
+  const closed = [...keys].filter(key => !open.includes(key));
+  writeStoredJson(name, [...closed.slice(-REMEMBERED_MAX), ...open]);
+}
 
 async function mergedPullRequest({ taskId, source }: HandoffRecord): Promise<MergedPullRequest | undefined> {
   if (!taskId) return undefined;
@@ -67,7 +72,7 @@ export function watchHandoffs(): () => void {
       upsert(row, { renotify: isNew });
       if (isNew) announceHandoff(row, !isOwnList || isV4(record) || HANDOFF_ASK_FIRST_STATES.includes(record.state));
     }
-    writeAnnounced(SEEN_KEYS[source], [...(seen ?? []), ...handoffs.map(keyOf)]);
+    writeAnnounced(SEEN_KEYS[source], new Set([...(seen ?? []), ...handoffs.map(keyOf)]), handoffs);
     stopMergeChecks ??= startPoll(checkMerges, { every: MERGE_POLL_MS, first: 0 });
   }
 
@@ -81,7 +86,7 @@ export function watchHandoffs(): () => void {
       const merged = await mergedPullRequest(record).catch(() => undefined); // the next check tries again
       if (stopped) return;
       if (!merged) continue;
-      writeAnnounced(MERGED_KEY, told.add(keyOf(record)));
+      writeAnnounced(MERGED_KEY, told.add(keyOf(record)), watched);
       const row = handoffInboxItem(record, merged);
       upsert(row, { renotify: true });
       announceHandoff(row, true);
