@@ -58,6 +58,22 @@ test('what has left the full inbox stays away when there is room again', async (
   expect(again.unread()).toBe(2);
 });
 
+test('what was archived stays away after any number of later events, also if it has no time of its own', async () => {
+  const { inbox } = await load();
+  const { firstToldAt } = await import('./inbox.js');
+  const start = Date.now();
+  const poll = (now: number) => ['left', 'cleared'].forEach(id => inbox().upsert(event(id, firstToldAt(id) ?? now)));
+  poll(start);
+  inbox().archive('cleared');
+  inbox().clearArchived();
+  inbox().archive('left');
+  for (let n = 1; n <= 200; n++) inbox().upsert(event(`new${n}`, start + n));
+  // The runs of an automation in the weeks before.
+  for (let n = 1; n <= 1001; n++) inbox().leaveOut(event(`agent-${n}`, n));
+  poll(start + 1000);
+  expect(inbox().items.filter(({ id }) => !id.startsWith('new'))).toEqual([]);
+});
+
 test.each(['{', '[]', '{"state":{"items":{}}}', '{"state":{"items":[null,7,{"id":"x"}]}}'])(
   '%s starts an empty inbox',
   async stored => {

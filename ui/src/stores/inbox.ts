@@ -11,6 +11,7 @@ import type { ResumeTarget } from './workbench.js';
 
 const INBOX_MAX = 200;
 const CLEARED_MAX = 1000;
+const FRESH_MS = 86_400_000;
 
 export interface MergedPullRequest {
   number: number;
@@ -88,6 +89,15 @@ const SPOKEN_SOURCES: readonly InboxEvent['source'][] = ['agent', 'automation', 
 
 const eventKey = ({ id, at }: Pick<InboxEvent, 'id' | 'at'>) => `${id}@${at}`;
 
+/** What happened more than a day ago is no news. */
+export const isFresh = (time: number): boolean => Date.now() - time < FRESH_MS;
+
+/** An agent's event is told for a day only. Its key goes then, or a busy automation would soon push out all others. */
+const isStillTold = (key: string) => !key.startsWith('agent-') || isFresh(Number(key.split('@').at(-1)));
+
+const withCleared = (cleared: readonly string[], events: readonly Pick<InboxEvent, 'id' | 'at'>[]) =>
+  [...cleared.filter(isStillTold), ...events.map(eventKey)].slice(-CLEARED_MAX);
+
 export const useInbox = create<Inbox>()(
   persist<Inbox, [], [], Pick<Inbox, 'items' | 'cleared' | 'droppedUntil' | 'ownSince'>>(
     (set, get) => {
@@ -117,12 +127,13 @@ export const useInbox = create<Inbox>()(
           if (dropped && dropped.at > lastDropped(dropped.source)) {
             set({ droppedUntil: { ...droppedUntil, [dropped.source]: dropped.at } });
           }
+          if (dropped?.archived) set({ cleared: withCleared(cleared, [dropped]) });
           if (isNews && item.attention && SPOKEN_SOURCES.includes(item.source)) announce(item.title);
         },
         leaveOut(event) {
-          const key = eventKey(event);
-          if (get().cleared.includes(key)) return;
-          set(({ cleared }) => ({ cleared: [...cleared, key].slice(-CLEARED_MAX) }));
+          const { cleared } = get();
+          if (cleared.includes(eventKey(event))) return;
+          set({ cleared: withCleared(cleared, [event]) });
           get().markRead(event.id);
         },
         markRead: (id, read = true) => change(item => item.id === id, { read }),
@@ -131,7 +142,10 @@ export const useInbox = create<Inbox>()(
         clearArchived: () =>
           set(({ items, cleared }) => ({
             items: items.filter(item => !item.archived),
-            cleared: [...cleared, ...items.filter(item => item.archived).map(eventKey)].slice(-CLEARED_MAX),
+            cleared: withCleared(
+              cleared,
+              items.filter(item => item.archived),
+            ),
           })),
       };
     },

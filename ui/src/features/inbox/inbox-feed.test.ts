@@ -195,14 +195,23 @@ test('a round that brings nothing new stores nothing and tells no subscriber', a
   expect([told.mock.calls.length, saved.mock.calls.length]).toEqual([1, 1]);
 });
 
-test('a failed QA check that was cleared comes back only with another error', async () => {
+test('a failed QA check that was cleared comes back only with another error, or when it was well for half an hour', async () => {
   Object.assign(world.qa, { error: 'No gh.', lastCheck: ago(1) });
   const { useInbox, newsIn } = await start();
   useInbox.getState().archive('qa-error');
   useInbox.getState().clearArchived();
   world.qa.lastCheck = ago(0);
   expect(await newsIn(1)).toEqual([]);
+  // The checks between two tries of a start that fails show no error.
+  world.qa.error = null;
+  await newsIn(14);
+  world.qa.error = 'No gh.';
+  expect(await newsIn(1)).toEqual([]);
   world.qa.error = 'No network.';
+  expect(await newsIn(1)).toEqual(['QA check failed']);
+  world.qa.error = null;
+  await newsIn(30);
+  world.qa.error = 'No gh.';
   expect(await newsIn(1)).toEqual(['QA check failed']);
 });
 

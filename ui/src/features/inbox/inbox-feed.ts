@@ -24,7 +24,7 @@ const WIKI_POLL_MS = 60_000;
 export function startInboxFeed(signal: AbortSignal): void {
   if (signal.aborted) return;
   const lastMoments = new Map<string, string>();
-  const qaMemory = { error: null };
+  const qaErrors = new Map<string, number>();
   /** The servers whose tasks were not all read the last time. */
   const unread = new Set<Source>(SOURCES);
   /** The servers at whose tasks this inbox has never looked. */
@@ -73,7 +73,7 @@ export function startInboxFeed(signal: AbortSignal): void {
   }
 
   async function pollQa(): Promise<void> {
-    feedQaStatus(await answerOf(window.qv.qa.status()), qaMemory);
+    feedQaStatus(await answerOf(window.qv.qa.status()), qaErrors);
   }
 
   async function readActivityLog(): Promise<void> {

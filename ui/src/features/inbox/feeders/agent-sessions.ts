@@ -4,10 +4,10 @@ import { sessionMoment, sessionName, type SessionStatus, type WorkspaceSession }
 import type { MyTaskItem } from '../../../api/my-tasks.js';
 import { liveResumeTarget, toolIdForCli } from '../../../shared/agents/agent-sessions.js';
 import { useAutomationsState } from '../../../stores/automations.js';
-import { useInbox } from '../../../stores/inbox.js';
+import { isFresh, useInbox } from '../../../stores/inbox.js';
 import { terminalOfProcess } from '../../../stores/terminal-sessions.js';
 import { taskLabel } from '../task-label.js';
-import { inboxTaskRef, isFresh, upsert } from './rows.js';
+import { inboxTaskRef, upsert } from './rows.js';
 
 /** A session in any other status gets no row. */
 const SESSION_INBOX_TITLES: Partial<Record<SessionStatus, string>> = {

@@ -3,8 +3,11 @@ import type { QaStatus } from '#contract/qa.js';
 import { useInbox } from '../../../stores/inbox.js';
 import { rowTime, upsert } from './rows.js';
 
-/** Tells of the QA runs that have started, and of a failed check. `memory` holds the error of the previous poll. */
-export function feedQaStatus({ started, error, lastCheck }: QaStatus, memory: { error: string | null }): void {
+/** A start that fails is tried again after 15 minutes, and the checks in between show no error. */
+const SAME_ERROR_MS = 1_800_000;
+
+/** Tells of the QA runs that have started, and of a failed check. `lastSeen` holds when each error was there last. */
+export function feedQaStatus({ started, error, lastCheck }: QaStatus, lastSeen: Map<string, number>): void {
   for (const { taskId, taskKey, pr, at } of started) {
     const id = `qa-${taskId}-${pr.headSha || at}`;
     upsert({
@@ -17,12 +20,13 @@ export function feedQaStatus({ started, error, lastCheck }: QaStatus, memory: { 
       task: { taskId, key: taskKey, title: pr.title, source: SOURCE_DESKTOP },
     });
   }
+  if (!error) return;
   const id = 'qa-error';
-  const isNews = error !== memory.error;
+  const isNews = Date.now() - (lastSeen.get(error) ?? 0) > SAME_ERROR_MS;
+  lastSeen.set(error, Date.now());
   // A check that goes on failing moves its row up, but does not bring back one that was cleared.
-  if (error && (isNews || useInbox.getState().items.some(item => item.id === id))) {
+  if (isNews || useInbox.getState().items.some(item => item.id === id)) {
     const at = rowTime(id, lastCheck);
     upsert({ id, source: 'qa', title: 'QA check failed', body: error, at, attention: true }, { renotify: isNews });
   }
-  memory.error = error;
 }

@@ -4,11 +4,6 @@ import type { MyTaskItem } from '../../../api/my-tasks.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
 import { firstToldAt, useInbox, type InboxTask } from '../../../stores/inbox.js';
 
-const INBOX_FRESH_MS = 86_400_000;
-
-/** What happened more than a day ago is no news. */
-export const isFresh = (time: number): boolean => Date.now() - time < INBOX_FRESH_MS;
-
 export const { upsert } = useInbox.getState();
 
 /** The time of an event that polls tell again and again. One without a readable time keeps the time it was first seen. */

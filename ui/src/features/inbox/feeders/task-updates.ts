@@ -4,10 +4,11 @@ import { isRecord, numberOf, recordOf } from '#contract/values.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
 import type { Source } from '../../../api/source.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
+import { isFresh } from '../../../stores/inbox.js';
 import type { ServerTasks } from '../../../stores/my-tasks.js';
 import { readStoredJson, writeStoredJson } from '../../../stores/stored-values.js';
 import { taskLabel } from '../task-label.js';
-import { inboxTaskRef, isFresh, upsert } from './rows.js';
+import { inboxTaskRef, upsert } from './rows.js';
 
 const INBOX_TASKS_KEY = 'qv.inbox.tasks';
 const OWN_CHANGES_KEY = 'qv.inbox.ownChanges';

@@ -6,10 +6,10 @@ import { isV4 } from '../../../api/source.js';
 import type { LinkedPage } from '../../../api/wiki-records.js';
 import { fetchTaskWikiPages } from '../../../api/wiki-tasks.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
-import type { InboxEvent } from '../../../stores/inbox.js';
+import { isFresh, type InboxEvent } from '../../../stores/inbox.js';
 import { readStoredJson, writeStoredJson } from '../../../stores/stored-values.js';
 import { taskLabel } from '../task-label.js';
-import { inboxTaskRef, isFresh, upsert } from './rows.js';
+import { inboxTaskRef, upsert } from './rows.js';
 
 const INBOX_WIKI_KEY = 'qv.inbox.wiki';
 const WIKI_SNAPSHOT_MAX = 500;
