@@ -198,6 +198,13 @@ test("a task keeps its branch whatever its title and its project are called, and
   expect(await ensureTaskWorktree(repo.folder, task)).toEqual(first);
   await expect(createBranch(repo.folder, ofOtherServer, { name: BRANCH })).rejects.toThrow('belongs to another task');
 
+  // One that was made by hand becomes the task's once it is named for it.
+  const third = { taskUniqId: 'u9', taskKey: 'WEB-9', caseNo: 9, title: 'Basket' };
+  repo.git('branch', 'basket-fix');
+  await expect(createBranch(repo.folder, third, { name: 'main' })).rejects.toThrow('main is the default branch');
+  const named = await createBranch(repo.folder, third, { name: 'basket-fix' });
+  expect(await ensureTaskWorktree(repo.folder, third)).toEqual(named);
+
   // A look at a task does not make a branch its own.
   repo.git('branch', 'WEB-8-search');
   const older = { taskUniqId: 'u8', taskKey: 'WEB-8', caseNo: 8, title: 'Search' };

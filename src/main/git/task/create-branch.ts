@@ -60,12 +60,14 @@ export async function createBranch(
   const isFetched = fetched ?? (await fetchOrigin(folder, name));
   const repo = await requireRepository(folder);
   const { branch: known } = await findTaskBranch(repo.root, task);
+  if (name === repo.defaultBranch) throw new Error(`${name} is the default branch. Give the task a branch of its own.`);
   if (known && !known.local && known.name !== name) throw new Error(`The task already has a branch on origin: ${known.name}.`);
   const base = chosenBase ?? repo.defaultBranch;
   const pushed = originRef(name);
   const start = (await refExists(repo.root, pushed)) ? pushed : await startPoint(repo, base, isFetched);
   if (worktree) {
     const { path } = await createTaskWorktree(repo.root, { ...task, branchName: name }, start);
+    await rememberOwner(repo.root, name, task); // also of a branch that was there before
     return { branch: name, path };
   }
   await git(repo.root, ['branch', ...trackingOf(name, start), name, start]);
