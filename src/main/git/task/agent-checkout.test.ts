@@ -388,4 +388,8 @@ test("an agent's checkout follows origin unless that would touch the user's file
 
   await origin.merge(await origin.open({ title: 'Login', head: 'feature/web-7', author: 'bob' }), 'SQUASH');
   expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ path: repo.folder, branch: 'main', merged: true });
+
+  // The task was opened again, and the next agent needs what the first one does there.
+  const fourth = worktree.commit('After the merge');
+  expect(await headAfterStart()).toBe(fourth);
 });

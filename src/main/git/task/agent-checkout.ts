@@ -13,14 +13,19 @@ import { unreadSettings } from '../unread-settings.js';
 import { checkoutOf, findTaskBranch } from './branch.js';
 import { createBranch } from './create-branch.js';
 import { assertTask, branchKey } from './naming.js';
+import { isOutgrown } from './state.js';
 import { createTaskWorktree } from './worktree.js';
 
 /** A second start would otherwise be sent into a worktree whose files are still being written. */
 const oneStartAtATime = createKeyedQueue();
 
-/** False when GitHub cannot be asked, so that the agent goes to the task's branch. */
+/**
+ * False when GitHub cannot be asked, so that the agent goes to the task's branch. So it does when the task was opened again, and work
+ * goes on in a branch of the merged one's name.
+ */
 async function branchMerged(repo: RepositoryFacts, branch: string): Promise<boolean> {
-  return (await pullRequestFor(repo, branch).catch(() => null))?.state === 'MERGED';
+  const pr = await pullRequestFor(repo, branch).catch(() => null);
+  return pr?.state === 'MERGED' && !(await isOutgrown(repo, branch, pr));
 }
 
 /**

@@ -43,7 +43,8 @@ async function handoffAgentProfile(
 
 function deployRequest({ number, base, url }: MergedPullRequest): string {
   const merged = `Pull request #${number}${base && ` into ${promptName(base)}`} is merged${url ? `: ${promptName(url)}` : '.'}`;
-  return `${merged}\n${useHandoffSettings.getState().deployInstructions}`;
+  const onlyMerged = "Deploy only what is merged, and no later commits that the task's branch may have.";
+  return `${merged}\n${onlyMerged}\n${useHandoffSettings.getState().deployInstructions}`;
 }
 
 /** Whether this computer starts a QA agent on each new commit of the task's pull request anyway. */

@@ -350,7 +350,7 @@ test('a merged pull request is told once, and its offer starts one deploy agent'
   offer!.onClick();
   await pass(0);
   expect(spinoffs).toMatchObject([
-    { purpose: 'custom', instructions: expect.stringContaining('into main is merged.\nShip it.') as string },
+    { purpose: 'custom', instructions: expect.stringMatching(/into main is merged\.\nDeploy only .*\nShip it\./) as string },
   ]);
   expect(useWorkbench.getState().tabs.at(-1)).toMatchObject({ kind: 'terminal', title: 'Spin-off #4' });
 });
