@@ -152,8 +152,13 @@ test('a terminal beside another tab has the keyboard only while the user is ther
 test('a tab holds six panes, which keep their programs when they move', async () => {
   await openShell();
   // The terminal answers this question. When the output is replayed, it must not answer again.
-  await enter(String.raw`clear; printf '\e[6n'; read -rsd R; echo asked; cat > typed`);
+  await enter(String.raw`seq 60000; clear; printf '\e[6n'; read -rsd R; echo asked; cat > typed`);
   await shows(/^asked/);
+  await press('ctrl+shift+d');
+  await hasKeyboard(1);
+  // What is typed during the replay is for the program, also an arrow, which looks like an answer of the terminal.
+  await press('ctrl+shift+w', 'Down', 'a', 't', 'Down', 'o', 'n', 'c', 'e', 'Return');
+  await hasKeyboard(0);
   for (const [before, keys] of ['d', 'e', 'e', 'd', 'd'].entries()) {
     await press(`ctrl+shift+${keys}`);
     await hasKeyboard(before + 1);
@@ -191,7 +196,7 @@ test('a tab holds six panes, which keep their programs when they move', async ()
   await shows(/^asked/);
   await hasKeyboard(0);
   await enter('only this');
-  await expect.poll(() => inHome('typed')).toBe('only this\n');
+  await expect.poll(() => inHome('typed')).toBe('\x1b[Bat\x1b[Bonce\nonly this\n');
 
   await reloadPage();
   await expect.poll(() => panes().count()).toBe(4);
