@@ -36,9 +36,18 @@ describe('a tool that misbehaves ends its turn once, and leaves no process and n
     },
     'an exit without a result': { script: [{ exit: 0 }], error: null },
     'a failure after the result': { script: [RESULT, { exit: 1 }], error: null },
+    'a large file that it has read': {
+      script: [
+        { print: { type: 'user', message: { content: [{ type: 'tool_result', content: [{ data: 'x'.repeat(2 ** 23) }] }] } } },
+        say('Seen'),
+        RESULT,
+      ],
+      error: null,
+      said: 'Seen',
+    },
     'an endless line': {
       script: [{ act: 'print without end' }],
-      error: 'Claude Code sent a message larger than 4 MB, so the turn was stopped.',
+      error: 'Claude Code sent a message larger than 64 MB, so the turn was stopped.',
     },
     'endless calls': {
       script: [{ repeat: { type: 'assistant', message: { content: [{ type: 'tool_use', id: 't', name: 'Read' }] } } }],

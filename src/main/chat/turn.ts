@@ -10,7 +10,8 @@ import type { TurnRequest } from './request.js';
 import { createRunawayTest } from './runaway.js';
 
 const STDERR_TAIL_CHARS = 2000;
-const MAX_LINE_CHARS = 4 * 1024 * 1024;
+/** A PDF or a picture comes in one record, and from OpenCode again with each later message of the thread. */
+const MAX_LINE_CHARS = 64 * 1024 * 1024;
 
 /** As far as the page may lag behind: then the agent has to wait, or a flood of records would fill the memory of both. */
 const MAX_UNTAKEN_EVENTS = 100;
@@ -125,7 +126,7 @@ export class ChatTurn {
     readLines(this.child.stdout, {
       maxChars: MAX_LINE_CHARS,
       onOverflow: () => {
-        this.#failure = `${this.name} sent a message larger than 4 MB, so the turn was stopped.`;
+        this.#failure = `${this.name} sent a message larger than 64 MB, so the turn was stopped.`;
         this.#stderrTail = '';
         killTree(this.child);
       },

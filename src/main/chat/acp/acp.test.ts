@@ -38,7 +38,7 @@ test.each<[string, ToolStep[], string | null]>([
     [...PROMPTED, say('One moment.'), asks('p', { kind: 'execute' }), ...answers(3, 'reject_once', {})],
     'Qwen Code ended its reply when this was refused. Send a message to go on.',
   ],
-  ['an endless line', [{ act: 'print without end' }], 'Qwen Code sent a message larger than 4 MB, so the turn was stopped.'],
+  ['an endless line', [{ act: 'print without end' }], 'Qwen Code sent a message larger than 64 MB, so the turn was stopped.'],
   ['no session', opening({ sessionId: '' }), 'The agent did not open a session. Try again.'],
   ['images that it cannot take', hello({}), 'Qwen Code cannot take images in chat.'],
   [
