@@ -25,6 +25,8 @@ test.each([
   ['claude', '.claude.json', '{"proj', 'refused'],
   ['codex', '.codex/config.toml', '[projects."FOLDER"]\ntrust_level = "untrusted"', 'unchanged'],
   ['codex', '.codex/config.toml', 'a = 1\n projects = {}', 'refused'],
+  ['codex', '.codex/config.toml', '[projects]\n"FOLDER" = { trust_level = "untrusted" }', 'refused'],
+  ['codex', '.codex/config.toml', '[projects . "FOLDER"]\ntrust_level = "trusted"', 'refused'],
 ])('%s keeps its %s with %j', async (tool, file, text, outcome) => {
   const { trust, read } = setUp({ [file]: text });
   expect([await trust(tool), read(file)]).toEqual([outcome, text]);

@@ -3,6 +3,7 @@
 import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { parse } from 'smol-toml';
 import { agentHas, type AgentWith } from '../../contract/agent-tools.js';
 import { isRecord, recordOf } from '../../contract/values.js';
 import { isInside } from '../../system/inside.js';
@@ -74,10 +75,14 @@ function trustCodexFolder(file: string, folder: string): Outcome {
   }
   const table = `projects."${tomlString(folder)}"`;
   if (text.includes(table) || text.includes(`projects.'${folder}'`)) return 'unchanged';
-  // A new table would break projects that are written as an inline table or with dotted keys.
-  if (/^\s*projects\s*[=.]/m.test(text)) return 'refused';
   const before = !text || text.endsWith('\n\n') ? text : text.replace(/\n?$/, '\n\n');
-  return writeAtomically(file, `${before}[${table}]\ntrust_level = "${CODEX_TRUSTED}"\n`);
+  const contents = `${before}[${table}]\ntrust_level = "${CODEX_TRUSTED}"\n`;
+  try {
+    parse(contents);
+  } catch {
+    return 'refused'; // The folder stands there in another form, or no table can follow. Codex would no longer start.
+  }
+  return writeAtomically(file, contents);
 }
 
 const cursorSlug = (folder: string) => folder.replace(/^[\\/]+/, '').replace(/[\\/:*?"<>|]+/g, '-');
