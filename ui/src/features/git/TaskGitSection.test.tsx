@@ -5,6 +5,7 @@ import type { AllHandlers } from '#contract/channels.js';
 import {
   NEW_COMMITS,
   type BranchGithubState,
+  type CheckBucket,
   type ChangedFile,
   type DiffMode,
   type PullRequestView,
@@ -27,6 +28,7 @@ const taskOf = (id: number) =>
     case_no: id,
     title: 'Login',
     project: { uniq_id: 'p', short_name: 'WEB' },
+    subtasks: [] as TaskDetail['subtasks'],
     source: 'v4',
   }) as TaskDetail;
 const repo = { root: '/shop', mainRoot: '/shop', defaultBranch: 'main', github: { owner: 'acme', repo: 'shop' }, remoteUrl: '' };
@@ -284,6 +286,28 @@ test("a failing check's follow-up task is not offered again, whoever has made it
     rerender(sectionWith(...subtasks));
     expect(followUps()).toEqual(['Follow-up #7']);
   }
+});
+
+test('the checks stay while newer ones are read, and do not change under a pointer that moves', async () => {
+  const check = (bucket: CheckBucket) => ({ name: 'unit', workflow: null, state: '', bucket, link: null });
+  const answers: ((bucket: CheckBucket) => void)[] = [];
+  let pending = 1;
+  show({
+    'taskgit:local-state': () => stateWith(),
+    'taskgit:github-state': () => ({ ...github, pr: { ...pr, checks: { ...checks, pending } } }),
+    'taskgit:pr-checks': () =>
+      new Promise(resolve => answers.push(bucket => resolve({ available: true, reason: null, checks: [check(bucket)] }))),
+  });
+  await waitFor(() => expect(answers).toHaveLength(1));
+  await act(async () => answers[0]!('pending'));
+  pending = 2;
+  await click('Refresh');
+  await waitFor(() => expect(answers).toHaveLength(2));
+  screen.getByRole('img', { name: 'Pending' });
+  fireEvent.pointerMove(screen.getByRole('button', { name: 'Merge' }));
+  await act(async () => answers[1]!('fail'));
+  screen.getByRole('img', { name: 'Pending' });
+  await screen.findByRole('button', { name: /Create follow-up task/ }, { timeout: 3000 });
 });
 
 test("the first files without a conflict are committed but no nested repository and nothing just taken out of git, and a failed push still leaves a comment on the task's server", async () => {

@@ -2,9 +2,11 @@ import { useState } from 'react';
 import { ExternalLink, GitMerge } from 'lucide-react';
 import { agentFolderOf, type MergeMethod, type PullRequestView, type TaskBranchState } from '#contract/taskgit.js';
 import { withVisibleControls } from '#contract/text.js';
+import { useAnswer } from '../../../api/answer.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { toast } from '../../../kit/toaster.js';
+import { useSteady } from '../../../kit/use-steady.js';
 import { MergeDialog } from '../dialogs/MergeDialog.js';
 import { pullRequestState } from '../pull-request-state.js';
 import { PullRequestChecksPanel } from './PullRequestChecksPanel.js';
@@ -40,6 +42,13 @@ export function PullRequestCard({ git, pr, branch }: PullRequestCardProps) {
   const { number, url } = pr;
   const isDraft = pr.state === 'DRAFT';
   const isOpen = pr.state === 'OPEN' || isDraft;
+  const checks = useAnswer(
+    hasChecks(pr) && (() => window.qv.taskGit.prChecks(git.projectKey, number)),
+    [git.projectKey, number],
+    { reloadOn: JSON.stringify([pr.headSha, pr.checks]) }, // or the rows would contradict the counts above them
+  );
+  // A check that fails gets a button, which would push away the ones below and come to lie under the pointer.
+  const { value, onPointerMove } = useSteady(checks.value);
 
   async function merge(method: MergeMethod, deleteRemote: boolean) {
     const accepted = await git.run('merge', async () => {
@@ -54,7 +63,7 @@ export function PullRequestCard({ git, pr, branch }: PullRequestCardProps) {
   }
 
   return (
-    <div role="group" aria-label="Pull request" className="flex w-full flex-col gap-2">
+    <div role="group" aria-label="Pull request" onPointerMove={onPointerMove} className="flex w-full flex-col gap-2">
       <div className="flex flex-col gap-0.5">
         <div className="flex items-start gap-2">
           <p dir="auto" className="min-w-0 flex-1 font-medium wrap-anywhere select-text">
@@ -67,7 +76,9 @@ export function PullRequestCard({ git, pr, branch }: PullRequestCardProps) {
         <p className="text-sm wrap-anywhere text-muted-foreground">{withVisibleControls(`${pr.head} into ${pr.base}`)}</p>
         <Standing pr={pr} />
       </div>
-      {hasChecks(pr) && <PullRequestChecksPanel task={git.task} pr={pr} checkout={agentFolderOf(branch)} />}
+      {hasChecks(pr) && (
+        <PullRequestChecksPanel task={git.task} pr={pr} answer={{ ...checks, value }} checkout={agentFolderOf(branch)} />
+      )}
       <div className="flex flex-wrap gap-1.5">
         {url && (
           <Button size="sm" icon={<ExternalLink />} onClick={() => void window.qv.openExternal(url)}>

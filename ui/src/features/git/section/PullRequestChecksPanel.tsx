@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Ban, CircleCheck, CircleDashed, CircleMinus, CircleX, ExternalLink, ListPlus, type LucideIcon } from 'lucide-react';
-import type { CheckBucket, PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
-import { useAnswer } from '../../../api/answer.js';
+import type { CheckBucket, PullRequestCheck, PullRequestChecksResult, PullRequestView } from '#contract/taskgit.js';
+import type { Answer } from '../../../api/answer.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { Button } from '../../../kit/button.js';
@@ -52,18 +52,13 @@ function CheckLine({ check }: { check: PullRequestCheck }) {
 interface PullRequestChecksPanelProps {
   task: TaskDetail;
   pr: PullRequestView;
+  answer: Answer<PullRequestChecksResult>;
   /** Where an agent that gets a follow-up task works. */
   checkout: string | null;
 }
 
-export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecksPanelProps) {
-  const projectKey = task.project.uniq_id;
-  const { passed, failed, pending } = pr.checks;
-  // New counts are a reason to ask again too, or the rows would contradict the line above them.
-  const { value, error, loading, reload } = useAnswer(
-    () => window.qv.taskGit.prChecks(projectKey, pr.number),
-    [projectKey, pr.number, pr.headSha, passed, failed, pending],
-  );
+export function PullRequestChecksPanel({ task, pr, answer, checkout }: PullRequestChecksPanelProps) {
+  const { value, error, loading, reload } = answer;
   const [sending, send] = useSaving();
   const [making, setMaking] = useState<string | null>(null);
 
@@ -107,8 +102,7 @@ export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecks
   }
 
   function content() {
-    if (error) return <InlineError message={error} className="mr-1.5 mb-1 wrap-anywhere" />;
-    if (!value) return <Skeleton className="my-1 h-4 w-1/2" />;
+    if (!value) return !error && <Skeleton className="my-1 h-4 w-1/2" />;
     if (value.checks.length === 0) return <p className="py-0.5 text-muted-foreground">{value.reason ?? 'No checks reported.'}</p>;
     return (
       <ul className="max-h-72 overflow-y-auto">
@@ -131,6 +125,7 @@ export function PullRequestChecksPanel({ task, pr, checkout }: PullRequestChecks
         <RefreshButton label="Refresh checks" loading={loading} onRefresh={reload} />
       </header>
       {content()}
+      {error && <InlineError message={error} className="mr-1.5 mb-1 wrap-anywhere" />}
     </section>
   );
 }
