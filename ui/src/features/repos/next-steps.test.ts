@@ -16,10 +16,13 @@ const current: CurrentBranchState = {
 };
 const defaultBranch = { name: 'main', exists: true, ahead: 0, behind: 0 };
 
-function stepsFor(advice: [code: SuggestionCode, branch: string, upstream?: string][], main = 'main', ahead = 0) {
-  const rest = { ...level, ahead: 2, gone: false, committedAt: null, sha: '', subject: '', worktree: '/shop-fix', pr: null };
+function stepsFor(
+  advice: [code: SuggestionCode, branch: string, upstream?: string][],
+  { main = 'main', worktree = null, ...change }: { main?: string; worktree?: string | null } & Partial<CurrentBranchState> = {},
+) {
+  const rest = { ...level, ahead: 2, gone: false, committedAt: null, sha: '', subject: '', worktree, pr: null };
   return groupNextSteps({
-    current: { ...current, ahead },
+    current: { ...current, ...change },
     defaultBranch: { ...defaultBranch, name: main },
     suggestions: advice.map(([code, branch]) => ({ code, branch, text: '' })),
     branches: advice.map(([, name, upstream]): BranchRow => ({ name, upstream: upstream ?? `origin/${name}`, ...rest })),
@@ -44,14 +47,21 @@ test('steps are grouped by kind, the most urgent first, each with its command', 
   ]);
 });
 
-test('what was committed on both sides is merged by a pull, after which the push succeeds', () => {
-  const commandAt = (ahead: number, branch = 'cart') => stepsFor([['pull', branch]], 'main', ahead)[0]!.items[0]!.command;
-  expect([commandAt(0), commandAt(1)]).toEqual(['git pull --ff-only', 'git pull --no-rebase']);
-  expect(commandAt(0, 'fix')).toBe('git -C /shop-fix pull --no-rebase');
+test.each<[SuggestionCode, string, Parameters<typeof stepsFor>[1], string]>([
+  ['pull', 'cart', {}, 'git pull --ff-only'],
+  // What was committed on both sides is merged, after which the push succeeds.
+  ['pull', 'cart', { ahead: 1 }, 'git pull --no-rebase'],
+  ['pull', 'fix', { worktree: '/shop-fix' }, 'git -C /shop-fix pull --no-rebase'],
+  ['update-main', 'main', { worktree: '/shop-main' }, 'git -C /shop-main pull --no-rebase'],
+  ['push', 'cart', { upstream: 'origin/main' }, 'git push -u origin cart:cart'],
+  ['push', 'cart', { upstream: 'origin/basket' }, 'git push'],
+  ['push', 'main', { branch: 'main', upstream: 'origin/main' }, 'git push'],
+])('git accepts the command to %s %s with %j: %s', (code, branch, situation, command) => {
+  expect(stepsFor([[code, branch]], situation)[0]!.items[0]!.command).toBe(command);
 });
 
 test.each(['a;b', '$(id)', 'x|y', '+main', '-f'])('no command is offered that holds the name %s', name => {
-  const ofDefault = (['merge-main', 'update-main', 'open-pr'] as const).map(code => stepsFor([[code, 'cart']], name));
+  const ofDefault = (['merge-main', 'update-main', 'open-pr'] as const).map(code => stepsFor([[code, 'cart']], { main: name }));
   const ofBranch = (['push-open-pr', 'push', 'delete-branch'] as const).map(code => stepsFor([[code, name]]));
   expect([...ofDefault, ...ofBranch].map(([group]) => group!.items[0]!.command)).toEqual(Array(6).fill(null));
   const [cleanUp] = stepsFor([

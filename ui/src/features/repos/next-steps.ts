@@ -57,15 +57,19 @@ const deleteCommand = (names: string[]) => ifHarmless(`git branch -d ${names.joi
 function stepCommand({ code, branch }: SyncSuggestion, row: BranchRow | null, { current, defaultBranch }: Advice): string | null {
   const [name, main] = [branch ?? '', defaultBranch.name];
   const pull = current.ahead ? 'git pull --no-rebase' : 'git pull --ff-only'; // without new commits here, nothing is to be merged
+  // A branch made from origin's default branch follows it: unless both names are given, git refuses the push, or pushes there.
+  const followsMain = name !== main && current.upstream === `origin/${main}`;
+  const push = followsMain ? ifHarmless(`git push -u origin ${name}:${name}`, name) : 'git push';
   const commands: Record<SuggestionCode, string | null> = {
     conflicts: 'git status',
     uncommitted: 'git status',
     pull: name === current.branch ? pull : row && pullElsewhere(row),
     'merge-main': ifHarmless(`git merge origin/${main}`, main),
-    'update-main': ifHarmless(`git fetch origin ${main}:${main}`, main),
+    // Git fetches into no branch that is checked out.
+    'update-main': row?.worktree ? pullElsewhere(row) : ifHarmless(`git fetch origin ${main}:${main}`, main),
     'push-open-pr': ifHarmless(`git push -u origin ${name}`, name),
     'open-pr': ifHarmless(`gh pr create --base ${main}`, main),
-    push: name === current.branch ? 'git push' : row && pushCommand(row),
+    push: name === current.branch ? push : row && pushCommand(row),
     'delete-branch': deleteCommand([name]),
   };
   return commands[code];
