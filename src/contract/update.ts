@@ -27,6 +27,8 @@ export interface RunningCounts {
   chats: number;
   /** Terminals with a running process. */
   terminals: number;
+  /** Commits and pushes that have not ended. */
+  commits: number;
 }
 
 export const update = {

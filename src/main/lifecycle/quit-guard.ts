@@ -157,8 +157,8 @@ export function installQuitGuard(options: {
     stopWork,
     mayLeavePages,
     async runningCounts(): Promise<RunningCounts> {
-      const { chats, terminals } = await runningWork();
-      return { chats, terminals: terminals.length };
+      const work = await runningWork();
+      return { ...work, terminals: work.terminals.length };
     },
     /** Whether the workbench window may close. */
     mayClose: (window: AppWindow) => mayEnd(window, CLOSE),

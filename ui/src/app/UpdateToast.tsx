@@ -15,11 +15,14 @@ import { onAnchor } from '../kit/toaster.js';
 /** What a restart would stop; empty until it is known. */
 export function runningWorkSentence(running: RunningCounts | null | undefined): string {
   if (!running) return '';
-  const { terminals, chats } = running;
-  const parts = [terminals > 0 && counted(terminals, 'running terminal'), chats > 0 && counted(chats, 'Home chat turn')].filter(
-    Boolean,
-  );
-  return parts.length ? `Updating stops ${parts.join(' and ')}.` : 'Nothing is running, so no work will be interrupted.';
+  const { terminals, chats, commits } = running;
+  const parts = [
+    terminals > 0 && counted(terminals, 'running terminal'),
+    chats > 0 && counted(chats, 'Home chat turn'),
+    commits > 0 && counted(commits, 'commit or push', 'commits or pushes'),
+  ].filter(part => part !== false);
+  if (parts.length === 0) return 'Nothing is running, so no work will be interrupted.';
+  return `Updating stops ${new Intl.ListFormat('en-GB').format(parts)}.`;
 }
 
 /** The state that the card is about, or null while there is nothing to show. */
