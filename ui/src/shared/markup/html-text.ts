@@ -1,8 +1,11 @@
 // Texts of people and agents are stored as HTML, or as they were typed: the server takes both.
 import { escapeHtml } from '#contract/escape-html.js';
 
-/** A block without an end reaches to the end of the text. It begins a line, or three backticks in HTML would hide its end tags. */
-const CODE = /(?<=^|\n)[ \t>]*```[^]*?(?:```|$)|`[^`\n]+`/g;
+/**
+ * A block without an end reaches to the end of the text. It begins a line, or three backticks in HTML would hide its end tags.
+ * A quoted line may be one of code, as in a review note.
+ */
+const CODE = /(?<=^|\n)[ \t]*(?:(`{3,})[^]*?(?:\1|$)|>.*)|`[^`\n]+`/g;
 const END_TAG = /<\/(p|div|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote)\s*>/i;
 const EMPTY_TAG = /<(br|img)(\s[^>]*)?\/?>/i;
 
