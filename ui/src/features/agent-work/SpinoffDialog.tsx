@@ -21,6 +21,7 @@ import { agentSourceName } from '../../shared/format/labels.js';
 import { userAsks } from '../../shared/tabs/user-asks.js';
 import { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 import type { AgentPurpose } from './purposes.js';
+import { startOnce, taskStartKey, useIsStarting } from './start-once.js';
 
 const PURPOSES = [
   { value: 'qa', label: 'QA' },
@@ -61,7 +62,8 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
   const { model_max: modelMax = 100, instructions_max: extraMax = 4000 } = profiles.value?.limits ?? {};
 
   const draftKey = `spin-off task ${task.source} ${task.id}`;
-  const { value, setValue, send, discard, isSending, isUnsure } = useSentDraft<SpinoffForm>(draftKey, {
+  const isStarting = useIsStarting(taskStartKey(task));
+  const { value, setValue, send, discard, isUnsure } = useSentDraft<SpinoffForm>(draftKey, {
     purpose: 'qa',
     profileId: null,
     model: null,
@@ -84,7 +86,8 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
     const from = sessions.find(({ id }) => String(id) === fromId);
     const localFrom = from && localSessions.get(from.uuid);
     const choose = profileWithId(profile!.id);
-    await launchTaskAgent({ task, choose, purpose, model, extra, from, localFrom, asked: userAsks() });
+    const launch = () => launchTaskAgent({ task, choose, purpose, model, extra, from, localFrom, asked: userAsks() });
+    await startOnce(taskStartKey(task), launch);
   }
   async function submit(): Promise<void> {
     if (await send(start)) onClose();
@@ -112,8 +115,8 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
               </Button>
             )}
             <DialogCancel onClick={discard} />
-            <Button kind="primary" className="min-w-20" disabled={Boolean(problem()) || isSending} onClick={() => void submit()}>
-              {isSending ? 'Starting...' : 'Start'}
+            <Button kind="primary" className="min-w-20" disabled={Boolean(problem()) || isStarting} onClick={() => void submit()}>
+              {isStarting ? 'Starting...' : 'Start'}
             </Button>
           </>
         }

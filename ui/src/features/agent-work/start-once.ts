@@ -1,21 +1,31 @@
 import { create } from 'zustand';
 import type { TaskDetail } from '../../api/task-detail.js';
 
-/** The keys of the starts that are under way. */
-const useStarts = create<{ underWay: readonly string[] }>()(() => ({ underWay: [] }));
+interface Start {
+  key: string;
+  /** The key of the task's own starts, which are held back meanwhile. Several handoffs of a task do not hold back each other. */
+  task: string;
+}
+
+const useStarts = create<{ underWay: readonly Start[] }>()(() => ({ underWay: [] }));
 
 export const taskStartKey = ({ id, source }: Pick<TaskDetail, 'id' | 'source'>): string => `task-${source}-${id}`;
 
-/** Whether a start with this key is under way, for the control that would start another. */
-export const useIsStarting = (key: string): boolean => useStarts(({ underWay }) => underWay.includes(key));
+const isHeldBack = (underWay: readonly Start[], { key, task }: Start): boolean =>
+  underWay.some(other => other.key === key || other.key === task || other.task === key);
+
+/** Whether `startOnce` would now ignore a start with these keys, for the control that would begin it. */
+export const useIsStarting = (key: string, task = key): boolean =>
+  useStarts(({ underWay }) => isHeldBack(underWay, { key, task }));
 
 /** Ignores a start while one with the same key is under way: a double click would put two agents into one worktree. */
-export async function startOnce(key: string, start: () => Promise<void>): Promise<void> {
-  if (useStarts.getState().underWay.includes(key)) return;
-  useStarts.setState(({ underWay }) => ({ underWay: [...underWay, key] }));
+export async function startOnce(key: string, start: () => Promise<unknown>, task = key): Promise<void> {
+  const own = { key, task };
+  if (isHeldBack(useStarts.getState().underWay, own)) return;
+  useStarts.setState(({ underWay }) => ({ underWay: [...underWay, own] }));
   try {
     await start();
   } finally {
-    useStarts.setState(({ underWay }) => ({ underWay: underWay.filter(other => other !== key) }));
+    useStarts.setState(({ underWay }) => ({ underWay: underWay.filter(other => other !== own) }));
   }
 }

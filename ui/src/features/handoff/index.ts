@@ -1,2 +1,2 @@
 export { HandoffDialog, type AskableAgent } from './HandoffDialog.js';
-export { startAgentFromInboxItem } from './pick-up.js';
+export { startAgentFromInboxItem, taskStartKeyOf } from './pick-up.js';

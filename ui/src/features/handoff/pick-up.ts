@@ -13,7 +13,7 @@ import { parseServerTime } from '../../shared/format/dates.js';
 import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
 import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
-import { AskFirst, launchTaskAgent, startOnce, type AgentPurpose } from '../agent-work/index.js';
+import { AskFirst, launchTaskAgent, startOnce, taskStartKey, type AgentPurpose } from '../agent-work/index.js';
 
 /** An offer to start an agent stays in sight for this long. */
 export const PICKUP_TOAST_MS = 30_000;
@@ -123,13 +123,20 @@ async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, is
   return profile.name;
 }
 
-/** Tells in a toast that it is under way and how it went. Does nothing for a row without a handoff, or while its start is under way. */
+/** What the row's start holds back meanwhile, and what holds it back: the starts on its task. */
+export const taskStartKeyOf = ({ task }: InboxEvent): string | undefined =>
+  task && taskStartKey({ id: task.taskId, source: task.source });
+
+/**
+ * Tells in a toast that it is under way and how it went. Does nothing for a row without a handoff, or while its start or another one
+ * on its task is under way.
+ */
 export async function startAgentFromInboxItem(event: InboxEvent, { inBackground, isSure = false }: PickUp = {}): Promise<void> {
   const { id, handoff } = event;
   if (!handoff) return;
   const asked = !inBackground && userAsks();
   const question = `${id}-question`;
-  await startOnce(id, async () => {
+  const start = async () => {
     const told = toast.loading(`Starting an agent on ${handoff.taskKey}...`);
     try {
       const name = await startAgentFromHandoff(event, asked, isSure);
@@ -149,5 +156,6 @@ export async function startAgentFromInboxItem(event: InboxEvent, { inBackground,
     }
     for (const offer of [id, question]) toast.dismiss(offer); // it would now start a second agent
     useInbox.getState().markRead(id); // only now: after a start that failed or was cut off, the work still waits
-  });
+  };
+  await startOnce(id, start, taskStartKeyOf(event));
 }

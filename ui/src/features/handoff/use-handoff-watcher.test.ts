@@ -13,6 +13,7 @@ import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox } from '../../stores/inbox.js';
 import { useWorkbench } from '../../stores/workbench.js';
+import { startProfileOnTask } from '../agent-work/index.js';
 import { handoffInstruction } from './handoff-instruction.js';
 import { startAgentFromInboxItem } from './pick-up.js';
 import { watchHandoffs } from './use-handoff-watcher.js';
@@ -254,6 +255,21 @@ test.each<[string, () => void]>([
   offers().at(-1)!.onClick();
   await pass(0);
   expect(spinoffs).toHaveLength(1);
+});
+
+test("a handoff's start and the task's own hold back each other, and handoffs do not", async () => {
+  useHandoffSettings.setState({ pickup: 'ask' });
+  await pass(0);
+  for (const state of ['needs_review', 'ready_for_qa'] as const) handOver(state);
+  await pass(60_000);
+  const [first, second] = useInbox.getState().items.map(item => () => startAgentFromInboxItem(item));
+  const own = () => startProfileOnTask(1, { id: 4, source: 'qd' });
+  async function startedBy(...starts: (() => Promise<void>)[]): Promise<number> {
+    const before = spinoffs.length;
+    await Promise.all(starts.map(start => start()));
+    return spinoffs.length - before;
+  }
+  expect([await startedBy(own, first!), await startedBy(first!, own), await startedBy(first!, second!)]).toEqual([1, 1, 2]);
 });
 
 test('an agent that was asked to pick up a handoff takes no other tab from its user, to which they went at once', async () => {

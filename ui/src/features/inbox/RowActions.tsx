@@ -6,7 +6,7 @@ import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { TabIcon } from '../../shared/tabs/TabIcon.js';
 import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js';
 import { startToolOnTask, taskStartKey, useIsStarting } from '../agent-work/index.js';
-import { startAgentFromInboxItem } from '../handoff/index.js';
+import { startAgentFromInboxItem, taskStartKeyOf } from '../handoff/index.js';
 import { openAgentSession, openInboxTask } from './open-inbox-item.js';
 import { taskLabel } from './task-label.js';
 
@@ -41,7 +41,7 @@ function StartAgentMenu({ itemId, task }: { itemId: string; task: InboxTask }) {
 /** The entries of a row's menu. */
 export function RowActions({ item, onArchive }: { item: InboxItem; onArchive: () => void }) {
   const { id, task, handoff, resume, read, archived } = item;
-  const isStarting = useIsStarting(id);
+  const isStarting = useIsStarting(id, taskStartKeyOf(item));
   const readAnd = (act: () => unknown) => () => {
     markRead(id);
     act();

@@ -16,6 +16,8 @@ export interface AgentChooserDialogProps {
   profiles: readonly AgentProfile[];
   /** The agent that is preselected. */
   defaultId: number | undefined;
+  /** An agent is on its way, which this dialog may have started before it was closed and opened again. */
+  isStarting: boolean;
   /** The dialog stays open when it fails, and shows why. */
   onStart: (profile: AgentProfile) => Promise<unknown>;
 }
@@ -25,9 +27,10 @@ const optionOf = (profile: AgentProfile) => {
   return agentOption(model ? { ...profile, name: `${isolated(profile.name)} (${model})` } : profile);
 };
 
-function Chooser({ onOpenChange, title, description, profiles, defaultId, onStart }: Omit<AgentChooserDialogProps, 'open'>) {
+function Chooser(props: Omit<AgentChooserDialogProps, 'open'>) {
+  const { onOpenChange, title, description, profiles, defaultId, isStarting, onStart } = props;
   const [chosenId, setChosenId] = useState(defaultId === undefined ? undefined : String(defaultId));
-  const [starting, run] = useSaving();
+  const [, run] = useSaving();
   const chosen = profiles.find(profile => String(profile.id) === chosenId);
   async function start(profile: AgentProfile) {
     if (await run(() => onStart(profile))) onOpenChange(false);
@@ -39,8 +42,13 @@ function Chooser({ onOpenChange, title, description, profiles, defaultId, onStar
       footer={
         <>
           <DialogCancel />
-          <Button kind="primary" className="min-w-20" disabled={!chosen || starting} onClick={() => chosen && void start(chosen)}>
-            {starting ? 'Starting...' : 'Start'}
+          <Button
+            kind="primary"
+            className="min-w-20"
+            disabled={!chosen || isStarting}
+            onClick={() => chosen && void start(chosen)}
+          >
+            {isStarting ? 'Starting...' : 'Start'}
           </Button>
         </>
       }

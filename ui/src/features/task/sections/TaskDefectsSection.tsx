@@ -13,7 +13,7 @@ import { SectionCard } from '../../../kit/section-card.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { DisabledReason } from '../../../kit/tooltip.js';
 import { useAgentProfiles, QA_KIND } from '../../../shared/agents/agent-profiles.js';
-import { launchTaskAgent, profileWithId } from '../../agent-work/index.js';
+import { launchTaskAgent, profileWithId, startOnce, taskStartKey, useIsStarting } from '../../agent-work/index.js';
 import { userAsks } from '../../../shared/tabs/user-asks.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent } from '../../../shared/agents/task-agents.js';
 import { AgentChooserDialog } from './AgentChooserDialog.js';
@@ -34,11 +34,19 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
   const allowed = useCanEditTaskAgent(task.id, task.source);
   const [dialog, setDialog] = useState<'qa' | 'fix' | null>(null);
   const close = () => setDialog(null);
+  const startKey = taskStartKey(task);
+  const isStarting = useIsStarting(startKey);
   const developers = profiles.filter(profile => !isQa(profile));
 
   const action = (label: string, icon: ReactNode, opens: 'qa' | 'fix') => {
     const button = (
-      <Button size="sm" icon={icon} disabled={!allowed || profiles.length === 0} onClick={() => setDialog(opens)}>
+      <Button
+        size="sm"
+        icon={icon}
+        busy={isStarting}
+        disabled={!allowed || profiles.length === 0}
+        onClick={() => setDialog(opens)}
+      >
         {label}
       </Button>
     );
@@ -61,7 +69,10 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         description="Starts the QA agent on the task's branch with the QA checklist. It files defects here and posts a summary on the task."
         profiles={profiles}
         defaultId={profiles.find(isQa)?.id}
-        onStart={profile => launchTaskAgent({ task, choose: profileWithId(profile.id), purpose: 'qa', asked: userAsks() })}
+        isStarting={isStarting}
+        onStart={({ id }) =>
+          startOnce(startKey, () => launchTaskAgent({ task, choose: profileWithId(id), purpose: 'qa', asked: userAsks() }))
+        }
       />
       <AgentChooserDialog
         open={dialog === 'fix'}
@@ -70,11 +81,14 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         description="Starts a developer agent on the task's branch with the open defects. It fixes them, pushes, updates the pull request and marks them Fixed."
         profiles={profiles}
         defaultId={(developers.find(({ cli }) => cli === 'claude') ?? developers[0])?.id}
-        onStart={async profile => {
-          const asked = userAsks();
-          const defects = await buildDefectBriefs(open, task.source);
-          return launchTaskAgent({ task, choose: profileWithId(profile.id), purpose: 'fix', defects, asked });
-        }}
+        isStarting={isStarting}
+        onStart={({ id }) =>
+          startOnce(startKey, async () => {
+            const asked = userAsks();
+            const defects = await buildDefectBriefs(open, task.source);
+            await launchTaskAgent({ task, choose: profileWithId(id), purpose: 'fix', defects, asked });
+          })
+        }
       />
     </div>
   );

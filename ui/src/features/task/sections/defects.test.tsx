@@ -102,6 +102,16 @@ test('defects are listed newest first; the agent that fixes them hears of the op
 
   fireEvent.click(await button('Run QA'));
   expect((await screen.findByRole('combobox', { name: 'Agent' })).textContent).toBe('Tester');
+
+  // While that agent is on its way, a closed dialog cannot start another one.
+  let end = () => {};
+  launch.mockReturnValueOnce(new Promise((_, fail) => (end = () => fail(new Error('The disk is full.')))));
+  fireEvent.click(await button('Start'));
+  fireEvent.click(await button('Cancel'));
+  const isBusy = async (name: string) => (await button(name)).getAttribute('aria-busy') === 'true';
+  expect([await isBusy('Run QA'), await isBusy('Fix with agent')]).toEqual([true, true]);
+  end();
+  await waitFor(async () => expect(await isBusy('Run QA')).toBe(false));
 });
 
 test('who may not give the task to an agent can start none on it', async () => {
