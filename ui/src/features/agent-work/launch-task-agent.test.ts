@@ -217,6 +217,27 @@ test('the agent that the user has chosen by name starts, whoever has the task by
   expect(recorded).toMatchObject([{ agent_profile_id: 1 }]);
 });
 
+test("a task's status follows its agent, unless somebody has set it while the agent's folder was made", async () => {
+  const statuses = [1, 2, 3].map(id => ({ id, status_master_id: id }));
+  async function statusAfterStart(setMeanwhile: number): Promise<number> {
+    let status = 1;
+    const handlers: Partial<AllHandlers> = {
+      'taskgit:ensure-worktree'() {
+        status = setMeanwhile;
+        return { path: '/worktrees/ALP-4', branch: 'fix' };
+      },
+      'api:request'({ path, method, body }) {
+        if (method === 'PATCH') status = (body as { custom_status_id: number }).custom_status_id;
+        const data = path.endsWith('/detail') ? { ...task, custom_status_id: status } : statuses;
+        return { ok: true, status: 200, data: { success: true, data } };
+      },
+    };
+    await after(() => startToolOnTask({ id: 'claude', name: 'Claude Code' }, { id: 40, source: 'qd' }), { handlers });
+    return status;
+  }
+  expect([await statusAfterStart(1), await statusAfterStart(3)]).toEqual([2, 3]);
+});
+
 test("an agent on a merged task hears that it is not on the task's branch, and so does its user", async () => {
   const info = vi.spyOn(toast, 'info');
   const handlers: Partial<AllHandlers> = { 'taskgit:ensure-worktree': () => ({ path: '/shop', branch: 'main', merged: true }) };

@@ -27,10 +27,11 @@ function profileFor(toolId: string, profiles: readonly AgentProfile[]): AgentPro
   return fitting.find(profile => profile.is_builtin) ?? fitting[0];
 }
 
-/** A task that gets an agent is being worked on, so its status follows. Never fails. */
-async function moveToInProgress(task: TaskDetail): Promise<void> {
+/** A task that gets an agent is being worked on, so its status follows, unless somebody has set it meanwhile. Never fails. */
+async function moveToInProgress({ id, source }: TaskDetail): Promise<void> {
   try {
-    if (await startTaskIfNew(task)) notifyTaskUpdated(task.id, task.source);
+    const task = await fetchTaskDetail(id, source); // the agent's folder may have taken minutes
+    if (await startTaskIfNew(task)) notifyTaskUpdated(id, source);
   } catch (e) {
     toast.error(`The agent started, but the task could not be moved to In Progress: ${sentenceOf(e)}`);
   }
