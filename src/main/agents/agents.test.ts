@@ -103,6 +103,12 @@ describe('finding tools', () => {
     expect(timesAsked()).toBe(1);
     await agents.detectTools(true);
     expect(timesAsked()).toBe(2);
+
+    // As after an update of Node.js.
+    renameSync(nvm, join(home, 'nvm-2'));
+    writeFiles(home, { '.bashrc': interactive.replace(nvm, join(home, 'nvm-2')) });
+    const path = async () => (await agents.detectTools()).agents.find(({ id }) => id === 'claude')!.path;
+    expect([await path(), await path(), timesAsked()]).toEqual([join(home, 'nvm-2/claude'), join(home, 'nvm-2/claude'), 3]);
   });
 
   test.each(['findAgent', 'resolveLaunch'] as const)(

@@ -153,7 +153,7 @@ export function createDetection({ env: appEnv, home, now }: DetectionOptions) {
 
   /** Lacks what only the shell of the app's terminals finds. That shell may take seconds to start. */
   const findAtOnce = remembered(CACHE_TTL_MS, () => findInstalled(commandsOf(env), env), now);
-  /** Asked once in each run of the app, and whenever the user looks again. */
+  /** Asked once in each run of the app, whenever the user looks again, and when something that it has found is gone. */
   const terminalFinds = remembered(Infinity, findInTerminal, now);
 
   /** With `force`, what was found before does not count. */
@@ -163,6 +163,8 @@ export function createDetection({ env: appEnv, home, now }: DetectionOptions) {
       terminalFinds.forget();
     }
     const finds = await Promise.all([terminalFinds(), findAtOnce()]);
+    // An update of Node.js by nvm moves the agents that npm has installed.
+    if (!force && [...finds[0].values()].some(path => !existsSync(path))) return detectTools(true);
     return catalogueOf(new Map(finds.flatMap(found => [...found])), env);
   }
 
