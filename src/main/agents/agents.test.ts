@@ -306,6 +306,11 @@ describe('starting a tool in a terminal', () => {
     expect(readFileSync(file, 'utf8')).toContain('"Bearer {env:QUORVEL_API_TOKEN}"');
     expect(statSync(file).mode & 0o777).toBe(0o600);
 
+    // Without the bridge's tools and a model, it is the user's own OpenCode again.
+    await argsOf('opencode', { cwd: ours, bridge, toolset: 'off' });
+    expect(readdirSync(ours)).toEqual([]);
+    await argsOf('opencode', { cwd: ours, bridge });
+
     rmSync(join(takenOver, '.opencode/.quorvel-managed'));
     await expect(argsOf('opencode', { cwd: takenOver, bridge })).rejects.toThrow(
       'its own OpenCode config (.opencode/opencode.json)',

@@ -127,7 +127,7 @@ export function createLauncher({ catalogueWith, findAgent, writeOpenCodeConfig, 
     const toolset = validAgentToolset(options.toolset) ?? 'full';
     const bridge = toolset === 'off' ? undefined : options.bridge;
     const model = options.model && MODEL_PATTERN.test(options.model) ? options.model : undefined;
-    if (agent.mcp === 'opencode' && (toolset !== 'off' || model))
+    if (agent.mcp === 'opencode')
       await writeOpenCodeConfig(cwd, { model: agent.modelInConfig && model, mcpUrl: bridge && mcpUrlOf(bridge, toolset) });
 
     const prompt = asked ? await promptLine(withRules(asked, rules.text), cwd, now(), COMMAND_LINE_MAX_CHARS) : '';

@@ -36,15 +36,28 @@ async function ownConfigIn(folder: string): Promise<string | undefined> {
   return rootFile ?? (has(OPENCODE_FILE) && !has(OPENCODE_MARKER) ? `${OPENCODE_DIR}/${OPENCODE_FILE}` : undefined);
 }
 
+/** Removes the app's configuration from an `.opencode` folder, and leaves the user's own as it is. */
+function removeConfig(dir: string): void {
+  if (!isOwnFolder(dirname(dir), OPENCODE_DIR) || !existsSync(join(dir, OPENCODE_MARKER))) return;
+  try {
+    for (const name of [OPENCODE_FILE, OPENCODE_MARKER]) rmSync(join(dir, name), { force: true });
+    rmdirSync(dir);
+  } catch {
+    // The folder holds other files, or one of ours is locked.
+  }
+}
+
 export type OpenCodeConfigs = ReturnType<typeof createOpenCodeConfigs>;
 
 export function createOpenCodeConfigs({ settings, home }: { settings: Settings; home: string }) {
   const recorded = () => listOf(settings.get(SETTING)).map(textOf).filter(Boolean);
 
   return {
+    /** With neither a model nor the bridge, what an earlier start has left in the folder goes. */
     async writeOpenCodeConfig(folder: string, { model, mcpUrl }: { model: string | undefined; mcpUrl: string | undefined }) {
       // In the home folder, a plain OpenCode keeps the user's own set-up.
       if (!isFolder(folder) || resolve(folder).toLowerCase() === resolve(home).toLowerCase()) return;
+      if (!model && !mcpUrl) return removeConfig(join(folder, OPENCODE_DIR));
       const usersFile = await ownConfigIn(folder);
       if (usersFile)
         throw new Error(
@@ -62,15 +75,7 @@ export function createOpenCodeConfigs({ settings, home }: { settings: Settings; 
 
     cleanupOpenCodeConfigs(): void {
       const dirs = recorded();
-      const isOurs = (dir: string) => isOwnFolder(dirname(dir), OPENCODE_DIR) && existsSync(join(dir, OPENCODE_MARKER));
-      for (const dir of dirs.filter(isOurs)) {
-        try {
-          for (const name of [OPENCODE_FILE, OPENCODE_MARKER]) rmSync(join(dir, name), { force: true });
-          rmdirSync(dir);
-        } catch {
-          // The folder holds other files, or one of ours is locked.
-        }
-      }
+      for (const dir of dirs) removeConfig(dir);
       if (dirs.length > 0) settings.set({ [SETTING]: [] });
     },
   };
