@@ -193,7 +193,7 @@ describe('starting a tool in a terminal', () => {
     await expect(argsOf('aider', {})).rejects.toThrow('Aider is not installed. Install it and try again.');
   });
 
-  test("each brief gets a file of its own with the repository's rules, hidden from git also in a worktree", async () => {
+  test("each brief gets a file of its own with the repository's rules, hidden from git also in a worktree and a subfolder", async () => {
     const { argsOf } = machineWith('claude');
     const cwd = join(newFolder(), 'worktree');
     const repo = localRepository({ '.claude/task-agent.md': ' Test first.\n' });
@@ -208,6 +208,10 @@ describe('starting a tool in a terminal', () => {
     );
     expect(launches[0]!.slice(-2)).toEqual(['--setting-sources', 'user']);
     expect(readdirSync(join(cwd, '.quorvel'))).toHaveLength(2);
+    const subfolder = join(cwd, 'app/[id]');
+    mkdirSync(subfolder, { recursive: true });
+    await argsOf('claude', { prompt: 'One\ntwo', cwd: subfolder });
+    expect(readdirSync(join(subfolder, '.quorvel'))).toHaveLength(1);
     expect(repo.git('-C', cwd, 'status', '--porcelain')).toBe('');
   });
 

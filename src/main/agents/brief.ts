@@ -71,6 +71,6 @@ export async function promptLine(prompt: string, folder: string, now: number, ma
   const briefs = ownFolder(folder, AGENT_FILES_DIR);
   removeOldBriefs(briefs, now);
   const name = writeBrief(briefs, prompt, now);
-  await hideFromGit(folder, [`/${AGENT_FILES_DIR}/`]);
+  await hideFromGit(folder, [`${AGENT_FILES_DIR}/`]);
   return `${BRIEF_POINTER} ${AGENT_FILES_DIR}/${name} (in this folder) and follow it now, step by step.`;
 }

@@ -70,7 +70,7 @@ export function createOpenCodeConfigs({ settings, home }: { settings: Settings; 
       writeWhole(join(dir, OPENCODE_MARKER), 'Written by the Quorvel desktop app for agents it starts here.\n');
       writeWhole(join(dir, OPENCODE_FILE), JSON.stringify(config, null, 2));
       settings.set({ [SETTING]: [...recorded().filter(other => other !== dir), dir].slice(-OPENCODE_TRACKED_MAX) });
-      await hideFromGit(folder, [`/${OPENCODE_DIR}/${OPENCODE_FILE}`, `/${OPENCODE_DIR}/${OPENCODE_MARKER}`]);
+      await hideFromGit(folder, [`${OPENCODE_DIR}/${OPENCODE_FILE}`, `${OPENCODE_DIR}/${OPENCODE_MARKER}`]);
     },
 
     cleanupOpenCodeConfigs(): void {

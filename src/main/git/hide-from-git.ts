@@ -4,11 +4,14 @@ import { run } from './run.js';
 
 const LOOKUP_TIMEOUT_MS = 4000;
 
-/** Adds patterns to the exclude file that all worktrees of the folder's repository share. Never fails. */
-export async function hideFromGit(folder: string, patterns: readonly string[]): Promise<void> {
-  const { ok, stdout } = await run('git', folder, ['rev-parse', '--git-common-dir'], LOOKUP_TIMEOUT_MS);
+/** Adds paths in the folder to the exclude file that all worktrees of its repository share. Never fails. */
+export async function hideFromGit(folder: string, paths: readonly string[]): Promise<void> {
+  const { ok, stdout } = await run('git', folder, ['rev-parse', '--git-common-dir', '--show-prefix'], LOOKUP_TIMEOUT_MS);
   if (!ok) return;
-  const file = resolve(folder, stdout, 'info/exclude');
+  const [gitFolder = '', subfolder = ''] = stdout.split('\n');
+  const file = resolve(folder, gitFolder, 'info/exclude');
+  // Patterns begin at the top of the repository, whose subfolders may have names such as "[id]".
+  const patterns = paths.map(path => `/${subfolder.replace(/[\\*?[]/g, '\\$&')}${path}`);
   try {
     const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
     const lines = text.split(/\r?\n/);

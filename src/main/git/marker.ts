@@ -8,7 +8,6 @@ import { ownFolder } from './repository-files.js';
 export const AGENT_FILES_DIR = '.quorvel';
 const MARKER_FILE = 'session.json';
 export const MARKER_RELATIVE_PATH = join(AGENT_FILES_DIR, MARKER_FILE);
-const EXCLUDE_LINE = `/${AGENT_FILES_DIR}/`;
 
 /** Each writer adds members of its own; readers take `task_ref` alone. */
 export interface TaskMarker {
@@ -17,6 +16,6 @@ export interface TaskMarker {
 }
 
 export async function writeMarker(worktree: string, marker: TaskMarker): Promise<void> {
-  await hideFromGit(worktree, [EXCLUDE_LINE]);
+  await hideFromGit(worktree, [`${AGENT_FILES_DIR}/`]);
   writeWhole(join(ownFolder(worktree, AGENT_FILES_DIR), MARKER_FILE), JSON.stringify(marker, null, 2), 0o644);
 }
