@@ -31,6 +31,7 @@ export interface TaskActions {
   onClick: (event: MouseEvent) => void;
   onActive: (taskId: number) => void;
   onSelect: (tasks: readonly BacklogTask[], on: boolean) => void;
+  onSelectGroup: (group: TaskGroup, on: boolean) => void;
   /** Replaces the whole selection, also that of tasks which a filter hides. */
   onSelectOnly: (ids: readonly number[]) => void;
 }
@@ -85,7 +86,6 @@ export interface TaskGroupTableProps {
   columns: readonly ListColumn[];
   collapsed: boolean;
   onToggle: (key: string) => void;
-  onSelectAll: (key: string, on: boolean) => void;
   /** The range of rows to render; the end is exclusive. */
   from: number;
   to: number;
@@ -98,7 +98,7 @@ export interface TaskGroupTableProps {
 }
 
 export const TaskGroupTable = memo(({ group, columns, collapsed, from, to, selected, ...props }: TaskGroupTableProps) => {
-  const { onToggle, onSelectAll, activeTaskId, previewedTaskId, actions, loadingMore, loadMore } = props;
+  const { onToggle, activeTaskId, previewedTaskId, actions, loadingMore, loadMore } = props;
   const { key, label, tasks, hasMore } = group;
   return (
     <section aria-label={label}>
@@ -106,7 +106,7 @@ export const TaskGroupTable = memo(({ group, columns, collapsed, from, to, selec
         <Checkbox
           aria-label={`Select all in ${label}`}
           checked={tasks.length > 0 && tasks.every(task => selected.has(task.id))}
-          onCheckedChange={on => onSelectAll(key, on === true)}
+          onCheckedChange={on => actions.onSelectGroup(group, on === true)}
         />
         <GroupToggle group={group} collapsed={collapsed} onToggle={() => onToggle(key)} className="flex-1" />
       </header>

@@ -10,7 +10,7 @@ import { ColumnsMenu } from './ColumnsMenu.js';
 import { DraggableHeaderRow, type HeaderCell } from './DraggableHeaderRow.js';
 import { SELECT_COLUMN, widthOf, type ListColumn } from './list-columns.js';
 import { ariaSort, nextSort, sortedBy, type TableSort } from './sort.js';
-import { ColumnWidths, TaskGroupTable, taskRowId, type TaskGroupTableProps } from './TaskGroupTable.js';
+import { ColumnWidths, TaskGroupTable, taskRowId } from './TaskGroupTable.js';
 import type { TaskGroup } from './task-groups.js';
 import { useGroupRows } from './use-group-rows.js';
 import { useListColumns } from './use-list-columns.js';
@@ -22,7 +22,6 @@ export interface TaskListViewProps extends Pick<BacklogPage, 'members' | 'types'
   groups: readonly TaskGroup[];
   /** The loaded tasks of all groups. */
   tasks: readonly BacklogTask[];
-  onSelectAll: TaskGroupTableProps['onSelectAll'];
   /** By group. */
   loadingMore: Readonly<Record<string, boolean>>;
   loadMore: (group: string) => void;
@@ -184,7 +183,6 @@ export function TaskListView(props: TaskListViewProps) {
             columns={visible}
             collapsed={collapsed.has(group.key)}
             onToggle={props.onToggleGroup}
-            onSelectAll={props.onSelectAll}
             from={from}
             to={to}
             selected={selected}

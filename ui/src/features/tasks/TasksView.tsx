@@ -1,6 +1,5 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { ListTodo, SearchX } from 'lucide-react';
-import { endHand } from '../../api/hand-rests.js';
 import { sourceOf } from '../../api/source.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { OpenEditors } from '../../kit/open-editors.js';
@@ -33,8 +32,6 @@ export function TasksView() {
   const backlog = useBacklog({ projectId: project?.id ?? null, source, groupBy, hideClosed, filters, pageSize });
   const { data, groupedBy, loadingMore, loadMore, reload } = backlog;
   const layout = useTableLayout();
-  const selection = useTaskSelection(project);
-  const { selected, actions } = selection;
   useFormOfProject(project);
   const [creating, setCreating] = useState(false);
   const newTask = useCallback(() => setCreating(true), []);
@@ -49,16 +46,8 @@ export function TasksView() {
 
   const groups = useMemo(() => (data ? taskGroups(groupedBy, data) : []), [data, groupedBy]);
   const tasks = useMemo(() => groups.flatMap(group => group.tasks), [groups]);
-  /** The group whose heading was ticked or unticked. A list that is on its way may show tasks which have just left the group. */
-  const [tickedGroup, setTickedGroup] = useState<{ key: string; on: boolean } | null>(null);
-  const selectAll = useCallback((key: string, on: boolean) => {
-    endHand();
-    setTickedGroup({ key, on });
-  }, []);
-  if (tickedGroup && !(data && backlog.loading)) {
-    setTickedGroup(null);
-    actions.onSelect(groups.find(({ key }) => key === tickedGroup.key)?.tasks ?? [], tickedGroup.on);
-  }
+  const selection = useTaskSelection(project, backlog.loading ? null : groups);
+  const { selected, actions } = selection;
   const chosen = tasks.filter(task => selected.has(task.id));
   const { types = [], members = [], statuses = [], sprints = [] } = data ?? {};
   const table = { groups, source, types, members, statuses, loadingMore, loadMore, ...layout };
@@ -106,7 +95,7 @@ export function TasksView() {
         empty={tasks.length === 0 && <EmptyState icon={<SearchX />} title="No tasks match the current filters." />}
       >
         {view === 'list' ? (
-          <TaskListView {...table} {...selection} tasks={tasks} onSelectAll={selectAll} viewport={list} />
+          <TaskListView {...table} {...selection} tasks={tasks} viewport={list} />
         ) : (
           <OpenEditors value={backlog.pauseReloads}>
             <TaskSpreadsheet

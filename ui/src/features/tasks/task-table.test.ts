@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
+import { act, renderHook } from '@testing-library/react';
 import { beforeEach, describe, expect, test } from 'vitest';
-import type { BacklogPage } from '../../api/backlog.js';
+import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
 import { applyVisibleOrder, mergeColumnOrder, readColumnPrefs } from './column-prefs.js';
 import { fitColumns } from './list-columns.js';
 import { nextSort, sortedBy, type TableSort } from './sort.js';
-import { taskGroups, type GroupBy } from './task-groups.js';
+import { taskGroups, type GroupBy, type TaskGroup } from './task-groups.js';
+import { useTaskSelection } from './use-task-selection.js';
 
 describe('the columns of the list', () => {
   test.each([
@@ -108,4 +110,35 @@ test.each<[GroupBy, string[], string[]]>([
     members: [{ user_id: 7, raw_name: 'Ann Lee' }],
   };
   expect(taskGroups(groupBy, page as unknown as BacklogPage).map(group => group.label)).toEqual(labels);
+});
+
+test('while the list is on its way, headings that are ticked wait for it, and others take the ticks off what is in sight', () => {
+  const group = (key: string, ...ids: number[]): TaskGroup => ({
+    key,
+    label: key,
+    count: ids.length,
+    tasks: ids.map(id => ({ id }) as BacklogTask),
+    hasMore: false,
+  });
+  const [s1, s2, s3] = [group('1', 10, 11), group('2', 20), group('3', 30)];
+  const select = (groups: TaskGroup[] | null) => useTaskSelection(null, groups);
+  const { result, rerender } = renderHook(select, { initialProps: [s1, s2, s3] as Parameters<typeof select>[0] });
+  const { onSelectGroup, onSelectOnly } = result.current.actions;
+  const selected = () => [...result.current.selected];
+  act(() => onSelectGroup(s1, true));
+  expect(selected()).toEqual([10, 11]);
+
+  rerender(null);
+  act(() => onSelectGroup(s1, false));
+  act(() => onSelectGroup(s2, true));
+  act(() => onSelectGroup(s3, true));
+  expect(selected()).toEqual([]);
+  rerender([group('1', 10), group('2', 20, 21), group('3', 11)]);
+  expect(selected()).toEqual([20, 21, 11]);
+
+  rerender(null);
+  act(() => onSelectGroup(s1, true));
+  act(() => onSelectOnly([]));
+  rerender([s1, s2, s3]);
+  expect(selected()).toEqual([]);
 });

@@ -1,11 +1,13 @@
 import { useMemo, useState } from 'react';
 import type { BacklogTask } from '../../api/backlog.js';
+import { endHand } from '../../api/hand-rests.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { sourceOf } from '../../api/source.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
 import { rowClicks } from '../../shared/tasks/row-clicks.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import type { TaskActions } from './TaskGroupTable.js';
+import type { TaskGroup } from './task-groups.js';
 
 const { setQuickTask } = useWorkbench.getState();
 
@@ -13,19 +15,34 @@ interface Selection {
   project: ProjectDetail | null;
   selected: ReadonlySet<number>;
   activeTaskId: number | null;
+  /** The groups whose headings were ticked while the list is on its way: it may show tasks which have just left them. */
+  awaited: readonly string[];
 }
 
-const nothingIn = (project: ProjectDetail | null): Selection => ({ project, selected: new Set(), activeTaskId: null });
+const nothingIn = (project: ProjectDetail | null): Selection => ({
+  project,
+  selected: new Set(),
+  activeTaskId: null,
+  awaited: [],
+});
 const idsOf = (tasks: readonly BacklogTask[]) => tasks.map(task => task.id);
 
 export const toggled = <T>(set: ReadonlySet<T>, values: readonly T[], on: boolean): ReadonlySet<T> =>
   on ? new Set([...set, ...values]) : new Set([...set].filter(value => !values.includes(value)));
 
-/** Which tasks of the project are ticked, which one has the cursor and which one is previewed, and how rows change that. */
-export function useTaskSelection(project: ProjectDetail | null) {
+/**
+ * Which tasks of the project are ticked, which one has the cursor and which one is previewed, and how rows change that. `groups` is
+ * null while the list is on its way.
+ */
+export function useTaskSelection(project: ProjectDetail | null, groups: readonly TaskGroup[] | null) {
   const source = sourceOf(project);
   const [selection, setSelection] = useState(() => nothingIn(project));
+  const { selected, activeTaskId, awaited } = selection;
   if (selection.project !== project) setSelection(nothingIn(project));
+  else if (groups && awaited.length > 0) {
+    const tasks = groups.filter(({ key }) => awaited.includes(key)).flatMap(group => group.tasks);
+    setSelection({ ...selection, selected: toggled(selected, idsOf(tasks), true), awaited: [] });
+  }
   const previewedTaskId = useWorkbench(({ quickTask }) => (quickTask?.source === source ? quickTask.id : null));
 
   const actions = useMemo((): TaskActions => {
@@ -47,11 +64,18 @@ export function useTaskSelection(project: ProjectDetail | null) {
       onClick: clicks.onListClickCapture,
       onActive,
       onSelect: (tasks, on) => change(({ selected }) => ({ selected: toggled(selected, idsOf(tasks), on) })),
-      onSelectOnly: ids => change(() => ({ selected: new Set(ids) })),
+      onSelectGroup({ key, tasks }, on) {
+        endHand();
+        change(({ selected, awaited }) =>
+          on
+            ? { awaited: [...awaited, key] }
+            : { awaited: awaited.filter(other => other !== key), selected: toggled(selected, idsOf(tasks), false) },
+        );
+      },
+      onSelectOnly: ids => change(() => ({ selected: new Set(ids), awaited: [] })),
     };
   }, [project, source]);
 
-  const { selected, activeTaskId } = selection;
   return { selected, activeTaskId, previewedTaskId, actions };
 }
 export type TaskSelection = ReturnType<typeof useTaskSelection>;
