@@ -173,12 +173,35 @@ test('no row moves under a hand that reads, or has set out for the next one, how
   await wait(500);
   expect(result.current.value).toBe(2);
 
-  // The next row is being read, or the pointer was forgotten there.
-  document.body.innerHTML = '<button role="checkbox"></button>';
-  document.body.firstChild!.dispatchEvent(new Event('pointermove', { bubbles: true }));
+  // Writing alone holds nothing back. Whoever has changed a row before wants to find the others in their places.
+  document.body.innerHTML = '<li><input></li>';
+  const field = document.querySelector('input')!;
+  field.focus();
+  notifyTaskUpdated(12, 'v4');
+  await wait(2000);
+  expect(result.current.value).toBe(3);
   await saveByHand(async () => notifyTaskUpdated(12, 'v4'));
-  await wait(7500);
-  expect(asked).toBe(2);
-  await wait(1000);
+  await wait(60_000);
   expect(asked).toBe(3);
+  field.blur();
+  await wait(2000); // the click that has closed the field may be meant for another row
+  expect(asked).toBe(3);
+  await wait(2000);
+  expect(result.current.value).toBe(4);
+
+  // The next row is being read, or the pointer or the keyboard was forgotten there.
+  document.body.innerHTML = '<button role="checkbox"></button><table><tr><td><button></button></td></tr></table>';
+  const [tickBox, cell] = document.querySelectorAll('button');
+  const next = [
+    () => tickBox!.dispatchEvent(new Event('pointermove', { bubbles: true })),
+    () => document.body.dispatchEvent(new Event('pointermove', { bubbles: true })) && cell!.focus(),
+  ];
+  for (const [at, goThere] of next.entries()) {
+    goThere();
+    await saveByHand(async () => notifyTaskUpdated(12, 'v4'));
+    await wait(7500);
+    expect(asked).toBe(4 + at);
+    await wait(1000);
+    expect(asked).toBe(5 + at);
+  }
 });

@@ -15,9 +15,17 @@ let movedAt = -Infinity;
 let isOnTickBox = false;
 let nextLook: ReturnType<typeof setTimeout> | undefined;
 
+/** Some tests of what asks the servers have no page. */
+const hasPage = () => typeof window !== 'undefined';
+const hasKeyboard = (selector: string) => hasPage() && document.activeElement?.matches(selector) === true;
+
 function look(): void {
+  // Whoever writes in a row is still at it, however long the text takes.
+  if (!handRests() && hasKeyboard(':is(li, tr) input:not([data-date])')) tickedAt = performance.now();
   const sinceTick = performance.now() - tickedAt;
-  const mayTickNext = isOnTickBox || performance.now() - movedAt < AIM_MS;
+  const isAiming = isOnTickBox || performance.now() - movedAt < AIM_MS;
+  // Enter leads to the next cell of a column, where the next text belongs.
+  const mayTickNext = isAiming || hasKeyboard('td :focus-visible');
   const rests = sinceTick >= (mayTickNext ? READ_MS : REST_MS);
   if (rests !== handRests()) useHand.setState({ rests });
   clearTimeout(nextLook);
@@ -29,8 +37,7 @@ function noteMove({ target }: PointerEvent): void {
   isOnTickBox = target instanceof Element && target.closest('[role="checkbox"]') !== null;
   if (handRests()) look();
 }
-// Some tests of what asks the servers have no page.
-if (typeof window !== 'undefined') window.addEventListener('pointermove', noteMove, true);
+if (hasPage()) window.addEventListener('pointermove', noteMove, true);
 
 /** Call it whenever the user has changed a row of a list. */
 export function noteHand(): void {
