@@ -32,7 +32,7 @@ export function TodosView() {
     const press = (event: KeyboardEvent) => {
       const { key, ctrlKey, metaKey, altKey } = event;
       if (key.toLowerCase() !== TODO_FOCUS_KEY || ctrlKey || metaKey || altKey) return;
-      if (isTyped(event) || !input.current?.checkVisibility()) return;
+      if (event.defaultPrevented || isTyped(event) || !input.current?.checkVisibility()) return;
       const pane = (event.target as Element).closest('[role="tabpanel"]');
       if (pane && !pane.contains(input.current)) return;
       event.preventDefault();
