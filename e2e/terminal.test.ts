@@ -203,7 +203,7 @@ test('a tab holds six panes, which keep their programs when they move', async ()
   await shows(/^ready>$/);
 });
 
-test('fast clicks on the X of a tab leave the next program alone', { retry: 2 }, async () => {
+test.each(['left', 'middle'] as const)('fast %s clicks on the X of a tab end one program', { retry: 2 }, async which => {
   await startAnew();
   for (const _ of [1, 2, 3]) {
     await button('New terminal').click();
@@ -212,7 +212,7 @@ test('fast clicks on the X of a tab leave the next program alone', { retry: 2 },
   const second = page.getByRole('tab', { name: 'Terminal' }).nth(1);
   await second.click();
   const { x, y } = (await second.getByRole('button').boundingBox())!;
-  for (const _ of [1, 2, 3, 4]) await page.mouse.click(x + 5, y + 5);
+  for (const _ of [1, 2, 3, 4]) await page.mouse.click(x + 5, y + 5, { button: which });
   await expect.poll(openTabs).toEqual(['Home', 'Terminal', 'Terminal']);
 });
 

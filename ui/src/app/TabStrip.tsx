@@ -54,6 +54,13 @@ interface StripTabProps {
 const FAST_CLICK_MS = 500;
 let lastClosing = 0;
 
+/** After a fast click before, this one hits the next tab, where an agent may be at work. */
+function closeByClick(id: string, timeStamp: number): void {
+  const isMeant = timeStamp - lastClosing > FAST_CLICK_MS;
+  lastClosing = timeStamp;
+  if (isMeant || !isTerminalRunning(id)) void closeTab(id);
+}
+
 const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps) => {
   const closable = id !== HOME_TAB_ID;
   const closeKeys = bindingText(useBindings()['tabs.close']);
@@ -86,7 +93,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           onClick={() => chooseTab(id)}
           onMouseDown={event => {
             event.preventDefault(); // the keyboard belongs to what the tab shows; and the middle button would scroll the page
-            if (event.button === 1 && closable) void closeTab(id);
+            if (event.button === 1 && closable) closeByClick(id, event.timeStamp);
           }}
           onKeyDown={press}
           className={cx(
@@ -114,10 +121,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
               aria-label={`Close ${title}`}
               onClick={event => {
                 event.stopPropagation();
-                // After a fast click on the X before, this one hits the next tab, where an agent may be at work.
-                const isMeant = event.timeStamp - lastClosing > FAST_CLICK_MS;
-                lastClosing = event.timeStamp;
-                if (isMeant || !isTerminalRunning(id)) void closeTab(id);
+                closeByClick(id, event.timeStamp);
               }}
               className={cx(
                 'flex size-5 flex-none items-center justify-center rounded-sm text-muted-foreground hover:text-foreground',
