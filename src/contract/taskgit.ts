@@ -124,7 +124,7 @@ export interface BranchGithubState {
   pr: PullRequestView | null;
   /** Why the pull request could not be looked up. */
   prError: string | null;
-  /** The branch has commits that its merged or closed pull request lacks. */
+  /** The branch has commits that its merged pull request lacks. */
   isOutgrown: boolean;
 }
 

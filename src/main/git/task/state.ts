@@ -40,9 +40,9 @@ async function branchState(root: string, list: BranchList, branch: TaskBranch): 
 
 const NO_PULL_REQUEST = { pr: null, prError: null, isOutgrown: false };
 
-/** Whether the branch has commits that its merged or closed pull request lacks, as when the task was opened again. */
+/** Whether the branch has commits that its merged pull request lacks, as when the task was opened again. */
 export async function isOutgrown(repo: RepositoryFacts, branch: string, { state, headSha }: PullRequestView): Promise<boolean> {
-  if ((state !== 'MERGED' && state !== 'CLOSED') || !headSha) return false;
+  if (state !== 'MERGED' || !headSha) return false;
   const { root } = repo;
   const tip = (await refExists(root, localRef(branch))) ? localRef(branch) : originRef(branch);
   const missing = async () => (await aheadBehind(root, tip, headSha)).ahead;

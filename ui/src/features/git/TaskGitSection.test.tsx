@@ -97,6 +97,7 @@ test.each<[string, TaskLocalAnswer, string[], Partial<BranchGithubState>?]>([
   ['Draft', stateWith(), ['Terminal', 'Changes', 'Commit'], { pr: { ...pr, state: 'DRAFT' } }],
   ['Merged', stateWith(), ['Terminal', 'Changes', 'Commit'], { pr: merged }],
   ['Merged', stateWith(), ['Terminal', 'Changes', 'Commit', 'Create pull request'], { pr: merged, isOutgrown: true }],
+  ['Closed', stateWith(), ['Terminal', 'Changes', 'Commit', 'Create pull request'], { pr: { ...pr, state: 'CLOSED' } }],
 ])('where it says "%s", only what can be done is offered', async (text, state, offered, change) => {
   show({ 'taskgit:local-state': () => state, 'taskgit:github-state': () => ({ ...github, ...change }) });
   await screen.findByText(text, { exact: false });

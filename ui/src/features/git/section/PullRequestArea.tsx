@@ -84,10 +84,11 @@ function PullRequestOrHint(props: PullRequestAreaProps) {
       </>
     );
   const { pr } = github;
+  const canOpenNext = !pr || pr.state === 'CLOSED' || github.isOutgrown;
   return (
     <>
       {pr && <PullRequestCard key={pr.number} git={git} pr={pr} branch={branch} />}
-      {(!pr || github.isOutgrown) && <NewPullRequest {...props} />}
+      {canOpenNext && <NewPullRequest {...props} />}
     </>
   );
 }
