@@ -5,13 +5,16 @@ import type { Id, Iso } from './records.js';
 import { withChildren } from './task-rows.js';
 import type { World } from './world.js';
 
+/** Far from the numbers that tasks have within their projects, so that a task's id and its number are never the same. */
+const FIRST_NEW_ID = 1001;
+
 /** A task with the next numbers of the server and of its project, not yet among the others. */
 export function newTask(
   world: World,
   created: Iso,
   fields: Pick<Task, 'project_id' | 'title' | 'type_id'> & Partial<Task>,
 ): Task {
-  const id = world.tasks.nextId;
+  const id = Math.max(world.tasks.nextId, FIRST_NEW_ID);
   const case_no = lastCase(world, fields.project_id) + 1;
   return { ...blankTask(created), id, uniq_id: uid(world.kind, 'task', id), case_no, ...fields };
 }

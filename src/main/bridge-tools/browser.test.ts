@@ -53,7 +53,7 @@ beforeAll(async () => {
     browser: () => browser,
     uploadTaskFile: async file => {
       uploads.push(file);
-      if (file.taskId === 10) throw new Error('The upload failed (413).');
+      if (file.taskId === 1002) throw new Error('The upload failed (413).');
     },
   });
   await local.bridge.startBridge();
@@ -193,7 +193,7 @@ test('a bug is filed without a screenshot or a fitting type, too', async () => {
 test('a screenshot that cannot be attached leaves the bug in place', async () => {
   desktop.grow('tasks', 9);
   expect(await agent.call('browser_report_bug', { title: 'x', project_id: '11', source: 'qd' })).toMatchObject({
-    id: 10,
+    id: 1002,
     screenshot_error: 'The screenshot was not attached: The upload failed (413).',
   });
 });

@@ -38,7 +38,7 @@ const cases: ToolCall[] = [
     {
       sent: [
         ...[detail(1), TYPES, `POST ${TASKS}/1/subtask {"title":"Refunds","type_id":15,"story_point":3}`],
-        ...[`PATCH ${TASKS}/9/priority {"priority":0}`, detail(9)],
+        ...[`PATCH ${TASKS}/1001/priority {"priority":0}`, detail(1001)],
       ],
       answer: { type: 'feat', epic_id: 1, parent_task_id: 1, priority: 'high', story_points: 3 },
     },

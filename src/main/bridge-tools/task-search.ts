@@ -2,9 +2,9 @@
 import { sentenceOf } from '../../contract/channel.js';
 import { within } from '../../system/signal.js';
 import type { ToolClient } from './client.js';
-import type { TaskRow } from './records.js';
+import type { ProjectRow, TaskRow } from './records.js';
 import { TOO_LATE } from './router.js';
-import { pageOf, priorityCode, statusMasters, taskView } from './views.js';
+import { CLOSED, pageOf, priorityCode, statusMasters, taskView } from './views.js';
 
 const BACKLOG_PAGE_MAX = 100;
 const ALL_GROUP = 'all';
@@ -45,6 +45,8 @@ export async function readBacklog(client: ToolClient, query: Record<string, unkn
 interface Search {
   /** For each call to the backlog. */
   query: Record<string, unknown>;
+  /** What the servers cannot filter. */
+  matches: (row: TaskRow) => boolean;
   projects: readonly number[];
   /** Having found so many, it reads no further pages of a project. */
   enough: number;
@@ -53,24 +55,26 @@ interface Search {
 }
 
 /** Goes through the projects in turn. A slow one holds up no other, and a silent one costs only its own tasks. */
-async function searchProjects(client: ToolClient, { query, projects, enough, since }: Search) {
+async function searchProjects(client: ToolClient, { query, matches, projects, enough, since }: Search) {
   const end = since + SCAN_TIME_LIMIT_MS;
   const found: TaskRow[] = [];
+  let hasMore = false;
   const failed: { project: number; error: unknown }[] = [];
   const searches: Promise<unknown>[] = [];
 
   async function searchIn(project_id: number): Promise<void> {
     let offset = 0;
-    let more = true;
-    while (more) {
+    let more: boolean;
+    do {
       const further = offset > 0 && { more_content: ALL_GROUP, [`offsets[${ALL_GROUP}]`]: offset };
       const reading = readBacklog(client, { ...query, project_id, ...further });
       const answer = await within(end + LAST_ANSWER_MS - Date.now(), reading, null);
       if (!answer) throw new Error(TOO_LATE);
-      found.push(...answer.rows.map(row => ({ ...row, project_id })));
+      found.push(...answer.rows.filter(matches).map(row => ({ ...row, project_id })));
       offset += answer.rows.length;
-      more = answer.hasMore && answer.rows.length > 0 && found.length < enough;
-    }
+      more = answer.hasMore && answer.rows.length > 0;
+    } while (more && found.length < enough && Date.now() <= end);
+    hasMore ||= more;
   }
 
   for (const project of projects) {
@@ -83,13 +87,33 @@ async function searchProjects(client: ToolClient, { query, projects, enough, sin
   const searched = searches.length;
   if (failed[0] && failed.length === searched && found.length === 0) throw failed[0].error;
   const place = ({ project_id }: TaskRow) => projects.indexOf(Number(project_id));
-  return { found: found.sort((a, b) => place(a) - place(b)), failed, searched };
+  return { found: found.sort((a, b) => place(a) - place(b)), hasMore, failed, searched };
+}
+
+/** ALP-412, or #412 where the project is known. */
+const TASK_NUMBER = /^(?:#|([^\s-]+)-)(\d+)$/;
+
+/** The task that people call by this number. It is counted within the project, and leads to another task if taken for an id. */
+async function findByNumber(client: ToolClient, { q = '', project_id }: TaskFilter): Promise<TaskRow[]> {
+  const [, shortName, digits] = TASK_NUMBER.exec(q.trim()) ?? [];
+  if (!digits) return [];
+  if (!shortName && !project_id)
+    throw new Error(`${q.trim()} is a number within a project. Pass project_id, too, or the whole key, such as ALP-412.`);
+  const isNamed = (project: ProjectRow) => project.shortName?.toLowerCase() === shortName?.toLowerCase();
+  const project = shortName ? (await client.projects()).find(isNamed)?.id : await client.projectId(project_id);
+  if (!project) return []; // such as "UTF-8"
+  const query = { group_by: 'none', page_size: BACKLOG_PAGE_MAX, include_features: 1 };
+  const matches = (row: TaskRow) => Number(row.case_no) === Number(digits);
+  return (await searchProjects(client, { query, matches, projects: [Number(project)], enough: 1, since: Date.now() })).found;
 }
 
 export async function findTasks(client: ToolClient, filter: TaskFilter) {
   const since = Date.now();
   const masters = statusMasters(filter.status);
   const { page, limit } = pageOf([], filter.page, filter.limit);
+  const numbered = await findByNumber(client, filter);
+  if (numbered.length > 0) return pageOf(numbered.map(taskView), page, limit);
+
   const query = {
     group_by: 'none',
     page_size: BACKLOG_PAGE_MAX,
@@ -97,14 +121,16 @@ export async function findTasks(client: ToolClient, filter: TaskFilter) {
     priority: filter.priority === undefined ? undefined : priorityCode(filter.priority),
     assignee: filter.assigned_to ?? filter.user_id,
     quick_filter: filter.mine ? ASSIGNED_TO_ME : undefined,
+    hide_closed: masters && !masters.includes(CLOSED) ? 1 : undefined,
   };
+  const matches = (row: TaskRow) => !masters || masters.includes(Number(row.status_master_id || row.effective_master_id));
   const all = filter.project_id ? [await client.projectId(filter.project_id)] : (await client.projects()).map(p => Number(p.id));
   const projects = all.slice(0, PROJECT_SCAN_LIMIT);
   const enough = page * limit + BACKLOG_PAGE_MAX;
-  const { found, failed, searched } = await searchProjects(client, { query, projects, enough, since });
+  const { found, hasMore, failed, searched } = await searchProjects(client, { query, matches, projects, enough, since });
 
-  const wanted = masters ? found.filter(row => masters.includes(Number(row.status_master_id || row.effective_master_id))) : found;
   const notes: string[] = [];
+  if (hasMore) notes.push('There are more tasks than this total counts. Ask for further pages, or filter more.');
   if (all.length > searched) {
     notes.push(
       `Searched the first ${searched} of your ${all.length} projects; the total covers only those. Pass project_id to search another project.`,
@@ -114,5 +140,5 @@ export async function findTasks(client: ToolClient, filter: TaskFilter) {
     const missing = failed.map(({ project }) => project).join(', ');
     notes.push(`Not all projects answered, so tasks of ${missing} may be missing: ${sentenceOf(failed[0].error)}`);
   }
-  return { ...pageOf(wanted.map(taskView), page, limit), ...(notes.length > 0 && { note: notes.join(' ') }) };
+  return { ...pageOf(found.map(taskView), page, limit), ...(notes.length > 0 && { note: notes.join(' ') }) };
 }

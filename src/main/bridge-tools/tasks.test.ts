@@ -22,7 +22,10 @@ const cases: ToolCall[] = [
   [
     'list_tasks_v2',
     { project_id: '11', mine: true, status: ' Pending,in_progress' },
-    { sent: [backlog('quick_filter=Assigned to me&project_id=11')], answer: { items: [{ id: 4 }, { id: 6 }, { id: 7 }] } },
+    {
+      sent: [backlog('quick_filter=Assigned to me&hide_closed=1&project_id=11')],
+      answer: { items: [{ id: 4 }, { id: 6 }, { id: 7 }] },
+    },
   ],
   [
     'search_tasks',
@@ -31,6 +34,29 @@ const cases: ToolCall[] = [
       sent: [backlog('search=login&priority=0&project_id=11')],
       answer: { items: [{ id: 4, priority: 'high', estimated_hours: 1.5 }] },
     },
+  ],
+  // A task is called by its number within the project, which is the id of another one.
+  [
+    'search_tasks',
+    { q: ' alp-9 ', status: 'closed' },
+    { sent: [...PROJECTS, backlog('include_features=1&project_id=11')], answer: { items: [{ id: 1001, key: '#9' }], total: 1 } },
+    server => server.grow('tasks', 9),
+  ],
+  [
+    'search_tasks',
+    { q: '#2', project_id: '11' },
+    { sent: [backlog('include_features=1&project_id=11')], answer: { items: [{ key: '#2', type: 'feat' }] } },
+  ],
+  [
+    'search_tasks',
+    { q: '#9' },
+    { sent: [], error: '#9 is a number within a project. Pass project_id, too, or the whole key, such as ALP-412.' },
+  ],
+  [
+    'search_tasks',
+    { q: 'UTF-8' },
+    { sent: expect.any(Array) as string[], answer: { items: [{ title: 'UTF-8 names' }] } },
+    s => void (s.world.tasks.need(7).title = 'UTF-8 names'),
   ],
   [
     'search_tasks',
@@ -151,8 +177,8 @@ const cases: ToolCall[] = [
     {
       sent: [
         `POST ${TASK}/4/subtask {"title":"Sub","story_point":2,"estimated_hours":5400}`,
-        `PATCH ${TASK}/9/description {"description":"d","description_format":"html"}`,
-        `GET ${TASK}/9/detail`,
+        `PATCH ${TASK}/1001/description {"description":"d","description_format":"html"}`,
+        `GET ${TASK}/1001/detail`,
       ],
       answer: { parent_task_id: 4, story_points: 2, epic_id: 1 },
     },
@@ -286,7 +312,21 @@ test('a link gets its new relation, or keeps the old one', async () => {
 test('long lists are read in pages, as far as the asked page needs', async () => {
   const { sent, answer } = await table.run('list_tasks', { project_id: '11', page: 3 }, s => s.grow('tasks', 400));
   expect(sent.map(line => /offsets\[all\]=(\d+)/.exec(line)?.[1])).toEqual([undefined, '100']);
-  expect(answer).toMatchObject({ total: 200, page: 3, limit: 20, items: { length: 20 } });
+  const note = 'There are more tasks than this total counts. Ask for further pages, or filter more.';
+  expect(answer).toMatchObject({ total: 200, page: 3, limit: 20, items: { length: 20 }, note });
+});
+
+test.each([
+  ['open', 3, 1], // the server leaves out the closed ones
+  ['closed', 2, 4],
+])('the last ten tasks of 400 are found by being %s', async (status, others, calls) => {
+  const { sent, answer } = await table.run('list_tasks', { project_id: '11', status }, server => {
+    server.grow('tasks', 400);
+    for (const task of server.world.tasks) task.custom_status_id = task.case_no > 390 ? 5 - others : others;
+  });
+  expect(sent).toHaveLength(calls);
+  expect(answer).toMatchObject({ items: { length: 10 }, total: 10 });
+  expect(answer).not.toHaveProperty('note');
 });
 
 test('without a project, 25 projects are searched and the answer says so', async () => {

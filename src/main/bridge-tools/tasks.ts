@@ -71,9 +71,10 @@ export const taskTools = [
   }),
   tool({
     name: 'search_tasks',
-    description: 'Search tasks by text in the title, with optional project, status, priority and assignee filters.',
+    description:
+      'Search tasks by text in the title, or find the one that people call ALP-412 or #412, with optional project, status, priority and assignee filters.',
     input: {
-      q: optionalText.describe('Text to find in task titles'),
+      q: optionalText.describe('Text to find in task titles, or a task number: ALP-412, or #412 with project_id'),
       project_id: projectRef.optional(),
       status: optionalText,
       priority,

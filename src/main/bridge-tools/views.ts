@@ -11,7 +11,8 @@ const PRIORITY_CODES = new Map([
 ]);
 const PRIORITY_NAMES = ['high', 'medium', 'low'];
 
-const [NEW, IN_PROGRESS, CLOSED] = [1, 2, 3];
+const [NEW, IN_PROGRESS] = [1, 2];
+export const CLOSED = 3;
 const STATUS_MASTERS = new Map([
   ['pending', [NEW]],
   ['new', [NEW]],
