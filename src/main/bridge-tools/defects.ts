@@ -44,6 +44,7 @@ interface DefectRow {
   steps_to_reproduce?: string;
   expected?: string;
   actual?: string;
+  environment?: string;
   created?: string;
 }
 
@@ -61,6 +62,7 @@ const defectView = (row: DefectRow) => ({
   steps_to_reproduce: row.steps_to_reproduce || undefined,
   expected: row.expected || undefined,
   actual: row.actual || undefined,
+  environment: row.environment || undefined,
   created: row.created,
 });
 

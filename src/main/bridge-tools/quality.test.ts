@@ -41,7 +41,10 @@ const cases: ToolCall[] = [
   [
     'get_defect',
     { defect_id: ' 31 ' },
-    { sent: [`GET ${LAB}/defects/detail/31`], answer: { id: 31, defect_no: 'BUG-1', comments: [], links: [{ target_id: 4 }] } },
+    {
+      sent: [`GET ${LAB}/defects/detail/31`],
+      answer: { id: 31, defect_no: 'BUG-1', environment: 'Firefox on Windows 11', comments: [], links: [{ target_id: 4 }] },
+    },
   ],
   ['get_defect', { defect_id: 'BUG-12' }, { sent: [], error: notNumeric('defect') }],
   [

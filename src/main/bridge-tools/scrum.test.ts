@@ -158,15 +158,20 @@ test.each(['0', '-1', '1.5', 'S1', ''])('"%s" is no sprint', async sprint_id => 
 });
 
 test('an epic comes with everything under it', async () => {
-  const direct = (server: StandIn) => Object.assign(server.world.tasks.need(6), { epic_id: 1 });
+  const direct = ({ world }: StandIn) => {
+    Object.assign(world.tasks.need(6), { epic_id: 1 });
+    // As `create_subtask` makes them.
+    Object.assign(world.tasks.need(7), { epic_id: 1, parent_task_id: 1 });
+    Object.assign(world.tasks.need(8), { epic_id: 1, feature_id: 2, parent_task_id: 2 });
+  };
   const { sent, answer } = await table.run('get_epic', { epic_id: '1' }, direct);
   const backlog = 'GET /scrum/api/backlog?project_id=11&epic=1&include_features=1&group_by=none&page_size=100';
   expect(sent).toEqual([detail(1), backlog]);
   expect(answer).toMatchObject({
     id: 1,
     description: '',
-    features: [{ id: 2, items: [{ id: 3, children: [{ id: 4, children: [{ id: 5, children: [] }] }] }] }],
-    direct_items: [{ id: 6, children: [] }],
+    features: [{ id: 2, items: [{ id: 3, children: [{ id: 4, children: [{ id: 5, children: [] }] }] }, { id: 8 }] }],
+    direct_items: [{ id: 6, children: [] }, { id: 7 }],
     truncated: false,
   });
 

@@ -114,7 +114,9 @@ function epicTree(epicId: number, rows: TaskView[]) {
     children: rows.filter(r => Number(r.parent_task_id) === row.id).map(withChildren),
   });
   const inside = rows.filter(row => row.id !== epicId);
-  const tops = inside.filter(row => !row.parent_task_id);
+  // What was made as a subtask of the Epic or of a Feature has that for its parent, and no row that it stands under.
+  const parents = new Set(inside.filter(row => !isFeature(row)).map(row => row.id));
+  const tops = inside.filter(row => !parents.has(Number(row.parent_task_id)));
   return {
     features: inside
       .filter(isFeature)
