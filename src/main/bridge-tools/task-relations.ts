@@ -1,7 +1,8 @@
 // Comments, files, dependencies and links of a task.
 import { z } from 'zod';
+import { isAnswerLost } from '../../contract/answers.js';
 import { cut } from '../../contract/text.js';
-import type { ToolClient } from './client.js';
+import { ServerError, type ToolClient } from './client.js';
 import { limit, optionalText, page, taskRef, text, whole } from './inputs.js';
 import type { Comment } from './records.js';
 import { tool } from './tool.js';
@@ -67,6 +68,8 @@ async function replaceRelation(
   try {
     return await create(options.next);
   } catch (e) {
+    // The new one may be there, and the old one beside it would be one too many.
+    if (e instanceof ServerError && isAnswerLost(e)) throw e;
     const ending = await create(options.previous).then(
       () => 'The previous one was kept.',
       () => 'The previous one could not be restored; add it again.',

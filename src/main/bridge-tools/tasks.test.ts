@@ -268,6 +268,15 @@ const cases: ToolCall[] = [
     { sent: expect.any(Array) as string[], error: 'No. The previous one could not be restored; add it again.' },
     server => server.fail({ method: 'POST', path: `${TASK}/4/dependencies` }, { status: 400, error: 'No.' }),
   ],
+  [
+    'update_task_dependency',
+    { task_id: '4', depends_on_task_id: '6', type: 'ff' },
+    {
+      sent: [READ, `DELETE ${TASK}/4/dependencies/6`, `POST ${TASK}/4/dependencies {"targetTaskId":6,"type":"FF"}`],
+      error: expect.stringMatching(/Some or all of this may be done already/) as string,
+    },
+    server => server.fail({ method: 'POST', path: `${TASK}/4/dependencies`, times: 1 }, 'drop'),
+  ],
   ['list_task_dependencies', { task_id: '4' }, { sent: [READ], answer: { dependencies: [{ type: 'FS', key: '#6' }] } }],
   [
     'add_task_link',
