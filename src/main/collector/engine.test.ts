@@ -3,8 +3,10 @@ import { randomBytes } from 'node:crypto';
 import { appendFileSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
+import { checkoutAt } from '../../../dev/github/checkout.js';
 import { localRepository } from '../../../dev/test-repository.js';
 import { answered, asked, jsonLines, trackedHome } from '../../../dev/test-tracking.js';
+import { createBranch } from '../git/task/create-branch.js';
 import type { CollectorEngine } from './engine.js';
 import { sessionUuid } from './session.js';
 import { resolveTaskRef } from './task-ref.js';
@@ -454,6 +456,20 @@ describe('links', () => {
     append('a/.quorvel/session.json', '{"task_ref":" "}');
     const found = ['a/b/c/d', 'a/b/c/d/e'].map(below => resolveTaskRef(join(home, below), 'ABC-12'));
     expect(await Promise.all(found)).toEqual(['t-7', 'ABC-12']);
+  });
+
+  test('in the main checkout the branch tells the task, whatever marker an earlier version has left there', async () => {
+    const repo = localRepository({ 'src/a.txt': 'a' });
+    const worktree = checkoutAt(`${repo.folder}-worktrees/old`);
+    repo.git('worktree', 'add', '--quiet', worktree.folder);
+    for (const { write } of [repo, worktree]) write({ '.quorvel/session.json': '{"task_ref":"t-1"}' });
+    repo.git('switch', '--quiet', '-c', 'login');
+    const named = await createBranch(repo.folder, { taskUniqId: 't-7', caseNo: 7, title: 'Login' }, { name: 'login' });
+    expect(named.path).toBe(repo.folder);
+    const refsIn = (folder: string) =>
+      Promise.all(['main', 'login', 'ABC-9-search'].map(branch => resolveTaskRef(folder, branch)));
+    expect(await refsIn(`${repo.folder}/src`)).toEqual([null, 't-7', 'ABC-9']);
+    expect(await refsIn(worktree.folder)).toEqual(['t-1', 't-1', 't-1']);
   });
 
   test('a marker that never ends, as a link to a device or a named pipe, is passed over', async () => {

@@ -2,6 +2,7 @@
 import { resolve, sep } from 'node:path';
 import { realPath } from '../../system/real-path.js';
 import { remembered } from '../../system/remembered.js';
+import { branchOwners } from '../git/task/branch-owner.js';
 import { worktreesFolder } from '../git/worktrees.js';
 import { LAUNCH_HINT_SKEW_MS, LAUNCH_HINT_WINDOW_MS } from './constants.js';
 import { learn, type AgentSession } from './session.js';
@@ -51,6 +52,7 @@ export function createLinks({
   projectFolders: () => Record<string, string>;
 }) {
   const branchOf = remembered(BRANCH_CACHE_TTL_MS, currentBranch, now);
+  const ownersOf = remembered(BRANCH_CACHE_TTL_MS, branchOwners, now);
   const hints: Launch[] = [];
 
   const isUnclaimed = ({ spinoffRef }: LaunchHint) =>
@@ -95,7 +97,7 @@ export function createLinks({
         const branch = await branchOf(session.cwd);
         if (!session.branch) learn(session, { branch }); // or its transcript has named one meanwhile
       }
-      const named = await resolveTaskRef(session.cwd, session.branch);
+      const named = await resolveTaskRef(session.cwd, session.branch, ownersOf);
       learn(session, { taskRef: named ?? session.taskRef ?? inheritedTaskRef(session) });
       if (!session.taskRef && session.cwd) learn(session, { projectRef: projectRefFor(session.cwd, projectFolders()) });
       if (!session.spinoffRef) learn(session, { spinoffRef: launchHint(session)?.spinoffRef });

@@ -1,9 +1,10 @@
-// Which task a folder is for: the app's marker says so, or else the name of its branch.
+// Which task is worked on in a folder: a worktree's marker says so, or else its branch, by git's settings or by its name.
 import { dirname } from 'node:path';
 import { parseRecord, textOf } from '../../contract/values.js';
-import { MARKER_RELATIVE_PATH } from '../git/marker.js';
+import { MARKER_RELATIVE_PATH, isMainCheckout } from '../git/marker.js';
 import { repositoryText } from '../git/repository-files.js';
 import { run } from '../git/run.js';
+import { branchOwners } from '../git/task/branch-owner.js';
 import { GIT_TIMEOUT_MS } from './constants.js';
 
 /** The folder itself and four of its parents. */
@@ -13,13 +14,17 @@ const TASK_KEY_PATTERN = /(?:^|[/_.-])([A-Za-z][A-Za-z0-9]{1,15}-\d+)(?=$|[/_.-]
 async function readMarker(cwd: string): Promise<string | null> {
   for (let folder = cwd, depth = 0; depth < MARKER_SEARCH_DEPTH; folder = dirname(folder), depth++) {
     const ref = textOf(parseRecord(await repositoryText(folder, MARKER_RELATIVE_PATH))?.['task_ref']).trim();
-    if (ref) return ref;
+    if (ref && !isMainCheckout(folder)) return ref; // earlier versions of the app have left markers there
   }
   return null;
 }
 
-export const resolveTaskRef = async (cwd: string | null, branch: string | null): Promise<string | null> =>
-  (cwd && (await readMarker(cwd))) || TASK_KEY_PATTERN.exec(branch ?? '')?.[1]?.toUpperCase() || null;
+export async function resolveTaskRef(cwd: string | null, branch: string | null, ownersOf = branchOwners): Promise<string | null> {
+  const marked = cwd && (await readMarker(cwd));
+  if (marked || !branch) return marked || null;
+  const owner = cwd && (await ownersOf(cwd)).get(branch);
+  return owner || TASK_KEY_PATTERN.exec(branch)?.[1]?.toUpperCase() || null;
+}
 
 /** Null outside a repository, on a detached head, and when git fails. */
 export async function currentBranch(cwd: string): Promise<string | null> {

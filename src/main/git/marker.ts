@@ -1,5 +1,6 @@
 // The file in a worktree by which the agents' sessions there are reported against a task.
 import { join } from 'node:path';
+import { isFolder } from '../../system/is-folder.js';
 import { writeWhole } from '../../system/write-file.js';
 import { hideFromGit } from './hide-from-git.js';
 import { ownFolder } from './repository-files.js';
@@ -15,7 +16,14 @@ export interface TaskMarker {
   [member: string]: unknown;
 }
 
+/**
+ * A worktree is made for one task, and keeps to it. The main checkout goes from branch to branch, so there only the branch tells the
+ * task. A marker would go on naming an earlier one.
+ */
+export const isMainCheckout = (folder: string): boolean => isFolder(join(folder, '.git'));
+
 export async function writeMarker(worktree: string, marker: TaskMarker): Promise<void> {
+  if (isMainCheckout(worktree)) return;
   await hideFromGit(worktree, [`${AGENT_FILES_DIR}/`]);
   writeWhole(join(ownFolder(worktree, AGENT_FILES_DIR), MARKER_FILE), JSON.stringify(marker, null, 2), 0o644);
 }
