@@ -130,6 +130,7 @@ test('a session leads to its tab, is resumed after its end, and is forked while 
   await shows('Heard it.');
   const resumedAgents = (await app.processes()).filter(command => command.includes(' --resume '));
   expect(resumedAgents, 'the fork goes on in its own terminal').toHaveLength(1);
+  expect(resumedAgents[0], "it has the task's tools").toContain('/quorvel-claude.json');
 });
 
 test('a card is moved and pinned, also while a poll brings news, and keeps its place after a reload', SLOW, async () => {

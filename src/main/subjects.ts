@@ -253,7 +253,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     bridgeInfo: () => bridge.bridgeInfo(),
     claudeSettings: () => collector.status().claudeSettings,
     hintLaunch: collector.hintLaunch,
-    accountOf: collector.accountOf,
+    startOf: collector.startOf,
   });
   workbench.onPageEnded(() => void terminals.killAllTerminals());
   app.onWillQuit(async () => {

@@ -58,16 +58,16 @@ test('failed flushes wait ever longer, up to five minutes', async () => {
   expect(tries).toEqual([10, 30, 70, 150, 310, 610, 910]);
 });
 
-test('a session is known to lie with the account that it ran under', async () => {
+test('a session is known by the account that it ran under, and by the task for which it was started', async () => {
   const { home, claude, append } = toolHome();
   const listAccounts = () => [{ id: 'second', kind: 'claude' as const, dir: join(home, 'work') }];
   const { collector } = await signedInCollector(server.url, home, { listAccounts, intervals: WITHOUT_UPLOADS });
-  collector.hintLaunch('claude', '/code/shop'); // also counts for a tracking that is turned on later
+  collector.hintLaunch('claude', '/code/shop', 't-7'); // also counts for a tracking that is turned on later
   collector.start(server.url);
   claude('own', answered('m1', 1));
   append('work/projects/shop/hers.jsonl', jsonLines(answered('m1', 1)));
-  await expect.poll(() => collector.accountOf('claude', 'hers')).toBe('second');
-  expect([collector.accountOf('claude', 'own'), collector.accountOf('codex', 'hers')]).toEqual([undefined, undefined]);
+  await expect.poll(() => collector.startOf('claude', 'hers')).toEqual({ account: 'second', taskUniqId: 't-7' });
+  expect([collector.startOf('claude', 'own'), collector.startOf('codex', 'hers')]).toEqual([{ taskUniqId: 't-7' }, {}]);
 });
 
 test('a stored token serves the next run, until the user signs out', async () => {

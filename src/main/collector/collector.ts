@@ -70,12 +70,14 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
 
     listSessions: (): LocalSessionList => ({ tracking: run !== null, sessions: run?.engine.list() ?? [] }),
 
-    /** The account whose folder holds the session. Nothing for the tool's own login. */
-    accountOf(toolId: string, sessionId: string): string | undefined {
-      const filesOf = (cli: string) => run?.engine.sessions.get(sessionKey(cli, sessionId))?.files ?? [];
+    /** The account whose folder holds the session, if it is not the tool's own login, and the task for which the app has started it. */
+    startOf(toolId: string, sessionId: string): { account?: string | undefined; taskUniqId?: string | undefined } {
+      const agent = AGENTS.find(({ id }) => id === toolId);
+      const session = agent && run?.engine.sessions.get(sessionKey(sessionNameOf(agent), sessionId));
+      if (!session) return {};
       const holdsIt = ({ kind, dir }: Pick<AgentAccount, 'kind' | 'dir'>) =>
-        kind === toolId && filesOf(sessionNameOf(agentOf(kind))).some(file => isInside(file, dir));
-      return listAccounts().find(holdsIt)?.id;
+        kind === toolId && session.files.some(file => isInside(file, dir));
+      return { account: listAccounts().find(holdsIt)?.id, taskUniqId: session.launchedFor ?? undefined };
     },
 
     async lastAgentMessage(uuid: string): Promise<string | null> {

@@ -529,6 +529,36 @@ describe('links', () => {
     ]);
   });
 
+  test('an agent keeps the task for which the app has started it, and nobody else beside it gets that task', async () => {
+    let now = Date.now();
+    const { engine, claude, restart } = trackedHome({ now: () => now });
+    const goOn = (id: string) => claude(id, asked('Go', { ...at(now), gitBranch: 'ABC-9-other' }));
+    const start = (session_id: string, pid: number) => engine.applyHook(hook('SessionStart', { session_id }), pid);
+    engine.hint({ cli: 'claude_code', cwd: '/code/shop', taskRef: 't-7', pid: 1 });
+    await start('started', 1);
+    for (const id of ['started', 'started/subagents/agent-1']) goOn(id);
+    now += 60_000;
+    goOn('by-hand');
+    engine.hint({ cli: 'claude_code', cwd: '/code/shop', pid: 2 });
+    await start('for-no-task', 2);
+    now += 3_600_000;
+    await start('after-clear', 1);
+    for (const id of ['for-no-task', 'after-clear']) goOn(id);
+    await engine.scan();
+    engine.close();
+    const next = restart();
+    goOn('started');
+    await next.scan();
+    const tasks = [...next.sessions.values()].map(({ externalId, taskRef }) => [externalId, taskRef]);
+    expect(Object.fromEntries(tasks)).toEqual({
+      started: 't-7',
+      'started:agent-1': 't-7',
+      'by-hand': 'ABC-9',
+      'for-no-task': 'ABC-9',
+      'after-clear': 't-7',
+    });
+  });
+
   test('earlier launches hardly slow down a scan, however many there were', async () => {
     const { engine, claude } = trackedHome();
     const timeOf = async (work: () => unknown) => {

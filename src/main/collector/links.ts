@@ -24,7 +24,11 @@ export interface LaunchHint {
   at?: number;
 }
 
-type Launch = LaunchHint & { at: number };
+interface Launch extends LaunchHint {
+  at: number;
+  /** Its process tells by hooks in which sessions it is, so no other one is guessed to be its own. */
+  reports?: boolean;
+}
 
 /** For comparing folders, never for what is uploaded. Tools report theirs with its links resolved. */
 export function normalizeDir(folder: string): string {
@@ -55,28 +59,27 @@ export function createLinks({
   const ownersOf = remembered(BRANCH_CACHE_TTL_MS, branchOwners, now);
   const hints: Launch[] = [];
 
-  const isUnclaimed = ({ spinoffRef }: LaunchHint) =>
-    spinoffRef && ![...sessions.values()].some(session => session.spinoffRef === spinoffRef);
-
-  function fittingHints({ cli, externalId, cwd, parentUuid, startedAt }: AgentSession): Launch[] {
+  function fittingHints({ cli, externalId, agentPid, cwd, parentUuid, startedAt }: AgentSession): Launch[] {
     if (parentUuid || !cwd || startedAt === null) return [];
     const beganThere = (hint: Launch) =>
       startedAt >= hint.at - LAUNCH_HINT_SKEW_MS &&
       startedAt <= hint.at + LAUNCH_HINT_WINDOW_MS &&
       hint.cwd === normalizeDir(cwd); // last, as it asks the disk
-    return hints.filter(hint => hint.cli === cli && (hint.resumes === externalId || beganThere(hint)));
+    const isOwn = ({ resumes, pid }: Launch) => resumes === externalId || pid === agentPid;
+    return hints.filter(hint => hint.cli === cli && (isOwn(hint) || beganThere(hint)));
   }
 
-  function launchHint(session: AgentSession): LaunchHint | undefined {
-    const fitting = fittingHints(session).filter(({ taskRef }) => taskRef);
-    // Agents follow each other in a task's worktree. One that took the first one's spin-off would leave its own waiting.
-    return fitting.find(isUnclaimed) ?? fitting[0];
+  /** The start from which a session comes: its own or that of its process, else the last one before it. */
+  function launchOf(session: AgentSession): Launch | undefined {
+    const { agentPid, externalId, startedAt } = session;
+    const fitting = fittingHints(session);
+    const own = fitting.findLast(({ resumes, pid }) => resumes === externalId || pid === agentPid);
+    const others = fitting.filter(({ reports }) => !reports);
+    return own ?? others.findLast(({ at }) => at <= startedAt!) ?? others[0];
   }
 
   const parentOf = ({ parentUuid }: AgentSession) =>
     parentUuid ? [...sessions.values()].find(({ uuid }) => uuid === parentUuid) : undefined;
-  const inheritedTaskRef = (session: AgentSession): string | null | undefined =>
-    (session.parentUuid ? parentOf(session) : launchHint(session))?.taskRef;
 
   return {
     hint(launch: LaunchHint): void {
@@ -85,22 +88,27 @@ export function createLinks({
 
     wasLaunched: (session: AgentSession): boolean => fittingHints(session).length > 0,
 
-    /** A marker or a branch may replace an earlier task; nothing ever clears one. */
+    /**
+     * The task for which the app has started a session is certain. Otherwise a marker or a branch may replace an earlier task, and
+     * nothing ever clears one.
+     */
     async linkTask(session: AgentSession): Promise<void> {
-      const launches = fittingHints(session);
-      if (launches.length > 0 || parentOf(session)?.isInApp) learn(session, { isInApp: true });
+      const launch = launchOf(session);
+      const parent = parentOf(session);
+      if (launch || parent?.isInApp) learn(session, { isInApp: true });
       // Hooks know better: they also tell when the process goes on with another session.
-      const { hookDriven, externalId, startedAt } = session;
-      const own = launches.findLast(({ at, resumes }) => resumes === externalId || at <= startedAt!);
-      if (!hookDriven) learn(session, { agentPid: own?.pid });
+      if (!session.hookDriven) learn(session, { agentPid: launch?.pid });
+      else if (launch) launch.reports = true;
+      if (!session.launchedFor) learn(session, { launchedFor: launch?.taskRef ?? parent?.launchedFor });
+      if (!session.spinoffRef) learn(session, { spinoffRef: launch?.spinoffRef });
+
       if (!session.branch && session.cwd) {
         const branch = await branchOf(session.cwd);
         if (!session.branch) learn(session, { branch }); // or its transcript has named one meanwhile
       }
-      const named = await resolveTaskRef(session.cwd, session.branch, ownersOf);
-      learn(session, { taskRef: named ?? session.taskRef ?? inheritedTaskRef(session) });
+      const named = session.launchedFor ?? (await resolveTaskRef(session.cwd, session.branch, ownersOf));
+      learn(session, { taskRef: named ?? session.taskRef ?? parent?.taskRef });
       if (!session.taskRef && session.cwd) learn(session, { projectRef: projectRefFor(session.cwd, projectFolders()) });
-      if (!session.spinoffRef) learn(session, { spinoffRef: launchHint(session)?.spinoffRef });
     },
   };
 }

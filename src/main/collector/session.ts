@@ -41,6 +41,8 @@ export interface AgentSession extends SessionTotals {
   branch: string | null;
   /** A task's key or uniq id. */
   taskRef: string | null;
+  /** The task for which the app has started it, or its parent. */
+  launchedFor: string | null;
   projectRef: string | null;
   spinoffRef: string | null;
   model: string | null;
@@ -97,6 +99,7 @@ export const createSession = (cli: string, externalId: string, parentExternalId:
   startCwd: null,
   branch: null,
   taskRef: null,
+  launchedFor: null,
   projectRef: null,
   spinoffRef: null,
   model: null,

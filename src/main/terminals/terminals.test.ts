@@ -49,7 +49,7 @@ function setUp({
     push,
     agents,
     hintLaunch,
-    accountOf: (_, session) => (session === 'hers' ? 'second' : undefined),
+    startOf: (_, session) => (session === 'hers' ? { account: 'second', taskUniqId: 't7' } : {}),
     settings: { get: () => toolset as never },
     bridgeInfo: () => bridge ?? undefined,
     claudeSettings: () => null,
@@ -85,9 +85,9 @@ test('a terminal gets the bridge, its task and its account, and an agent does no
   const forTask = { taskId: 4, taskUniqId: 't4', spinoffRef: 's1', account: 'work' };
   expect((await off.runToEnd(variables, forTask)).text.trim()).toBe('secret|4|t4|work for agent');
   expect(off.hintLaunch.mock.lastCall).toEqual(['agent', off.home, 't4', 's1', expect.any(Number), undefined]);
-  const resumed = await off.runToEnd('echo $ACCOUNT', { resume: { id: 'hers', fork: false } });
-  expect(resumed.text.trim()).toBe('second for agent');
-  expect(off.hintLaunch.mock.lastCall!.at(-1)).toBe('hers');
+  const resumed = await off.runToEnd(variables, { resume: { id: 'hers', fork: false } });
+  expect(resumed.text.trim()).toBe('secret||t7|second for agent');
+  expect(off.hintLaunch.mock.lastCall).toEqual(['agent', off.home, 't7', undefined, expect.any(Number), 'hers']);
 
   const down = setUp({ bridge: null });
   await expect(down.start('true')).rejects.toThrow('The Quorvel bridge is not running yet');

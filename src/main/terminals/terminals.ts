@@ -56,13 +56,13 @@ export interface TerminalsOptions extends StartOptions {
   push: Push;
   /** Links the session of an agent that has just started to its task. */
   hintLaunch: (toolId: string, cwd: string, taskRef?: string, spinoffRef?: string, pid?: number, resumes?: string) => void;
-  /** The saved account under which a session ran, as only that one can go on with it. */
-  accountOf: (toolId: string, sessionId: string) => string | undefined;
+  /** The saved account under which a session ran, as only that one can go on with it, and the task for which it was started. */
+  startOf: (toolId: string, sessionId: string) => Pick<TerminalRequest, 'account' | 'taskUniqId'>;
 }
 
 export type Terminals = ReturnType<typeof createTerminals>;
 
-export function createTerminals({ push, hintLaunch, accountOf, ...startOptions }: TerminalsOptions) {
+export function createTerminals({ push, hintLaunch, startOf, ...startOptions }: TerminalsOptions) {
   const sessions = new Map<number, TerminalRecord>();
   /** Kills whose grace is not over. */
   const ending = new Set<Promise<void>>();
@@ -72,9 +72,11 @@ export function createTerminals({ push, hintLaunch, accountOf, ...startOptions }
 
   async function createTerminal(request: TerminalRequest): Promise<CreatedTerminal> {
     const asked = generation;
-    const { toolId, resume, account = resume && accountOf(toolId, resume.id) } = request;
+    const { toolId, resume } = request;
+    const before = resume && startOf(toolId, resume.id);
+    const { account = before?.account, taskUniqId = before?.taskUniqId } = request;
     const [{ name, kind, notice, ...start }, spawn] = await Promise.all([
-      prepareStart({ ...request, account }, startOptions),
+      prepareStart({ ...request, account, taskUniqId }, startOptions),
       loadPseudoTerminals(),
     ]);
     if (asked !== generation) throw new Error('The terminal was closed while it started.');
@@ -96,7 +98,7 @@ export function createTerminals({ push, hintLaunch, accountOf, ...startOptions }
       if (asked === generation) void push('term:exit', { id, exitCode });
     });
     const resumes = resume?.fork ? undefined : resume?.id;
-    hintLaunch(toolId, start.cwd, request.taskUniqId, request.spinoffRef, pty.pid, resumes);
+    hintLaunch(toolId, start.cwd, taskUniqId, request.spinoffRef, pty.pid, resumes);
     return { id, pid: pty.pid, name, cwd: start.cwd, notice };
   }
 
