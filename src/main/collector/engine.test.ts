@@ -559,6 +559,14 @@ describe('links', () => {
     });
   });
 
+  test('the branch that is checked out now tells nothing of a session that has ended', async () => {
+    const repo = localRepository({ 'a.txt': 'a' });
+    repo.git('switch', '--quiet', '-c', 'ABC-9-search');
+    const { engine, claude } = trackedHome();
+    for (const minutes of [0, 11]) claude(`${minutes}`, asked('Go', { cwd: repo.folder, ...at(Date.now() - minutes * 60_000) }));
+    expect(await scanned(engine)).toMatchObject([{ taskRef: 'ABC-9' }, { taskRef: null }]);
+  });
+
   test('earlier launches hardly slow down a scan, however many there were', async () => {
     const { engine, claude } = trackedHome();
     const timeOf = async (work: () => unknown) => {
@@ -605,7 +613,7 @@ describe('links', () => {
     repo.git('worktree', 'add', '--quiet', worktree);
     const { engine, claude } = trackedHome();
     for (const [i, cwd] of [`${repo.folder}/src`, worktree, '/gone'].entries())
-      claude(`s${i}`, asked('Go', { cwd, ...at(1e12 - i) }));
+      claude(`s${i}`, asked('Go', { cwd, ...at(Date.now() - i) }));
     const sessions = await scanned(engine);
     expect((await createWorkspaces(() => ({ tracking: true, sessions }), Date.now)()).sessions).toMatchObject([
       { root: repo.folder, repo: 'shop', taskRef: null },

@@ -4,7 +4,7 @@ import { realPath } from '../../system/real-path.js';
 import { remembered } from '../../system/remembered.js';
 import { branchOwners } from '../git/task/branch-owner.js';
 import { worktreesFolder } from '../git/worktrees.js';
-import { LAUNCH_HINT_SKEW_MS, LAUNCH_HINT_WINDOW_MS } from './constants.js';
+import { IDLE_AFTER_MS, LAUNCH_HINT_SKEW_MS, LAUNCH_HINT_WINDOW_MS } from './constants.js';
 import { learn, type AgentSession } from './session.js';
 import { currentBranch, resolveTaskRef } from './task-ref.js';
 
@@ -102,7 +102,9 @@ export function createLinks({
       if (!session.launchedFor) learn(session, { launchedFor: launch?.taskRef ?? parent?.launchedFor });
       if (!session.spinoffRef) learn(session, { spinoffRef: launch?.spinoffRef });
 
-      if (!session.branch && session.cwd) {
+      // What is checked out today says nothing of a session that ended yesterday.
+      const isActive = now() - (session.lastEventAt ?? 0) < IDLE_AFTER_MS;
+      if (!session.branch && session.cwd && isActive) {
         const branch = await branchOf(session.cwd);
         if (!session.branch) learn(session, { branch }); // or its transcript has named one meanwhile
       }
