@@ -294,6 +294,10 @@ test('checkpoints keep to the linked subfolder, its task worktrees and the workt
   repo.git('worktree', 'add', '--quiet', worktree);
   expect((await terminalIn(worktree, linked).save()).n).toBe(3);
   await expect(terminalIn(worktree, linked).revert(1)).rejects.toThrow('That checkpoint was taken in another folder.');
+  await terminalIn(worktree, linked, 'removed').save();
+  repo.git('worktree', 'remove', worktree);
+  expect(await terminalIn(worktree, linked, 'removed').clear()).toBe(1);
+  expect(repo.git('for-each-ref', 'refs/quorvel/checkpoints/removed')).toBe('');
   await expect(terminalIn(join(repo.folder, 'api'), linked).save()).rejects.toThrow('only work inside a linked project folder.');
   await expect(terminalIn(linked, linked, '../heads').save()).rejects.toThrow('Invalid checkpoint scope.');
 });

@@ -1,6 +1,7 @@
 // Undo points for the folder of a terminal tab. None of this touches the user's index, stash, branches or HEAD.
 import type { Handlers } from '../../../contract/channels.js';
 import { textOf } from '../../../contract/values.js';
+import { isFolder } from '../../../system/is-folder.js';
 import { createKeyedQueue } from '../../../system/keyed-queue.js';
 import { checkpointDiff } from './changes.js';
 import { readCheckpoint, deleteCheckpoints, createCheckpoint, scopeRefs } from './refs.js';
@@ -22,9 +23,17 @@ function validNumber(given: unknown): number {
   return n;
 }
 
+async function clearScope(folder: string, scope: string): Promise<number> {
+  const checkpoints = await scopeRefs(folder, scope);
+  await deleteCheckpoints(folder, scope, checkpoints);
+  return checkpoints.length;
+}
+
 export function checkpointHandlers(linkedFolders: () => string[]): Handlers<'checkpoints'> {
   /** Two checkpoints of a scope never take the same number, and none comes between a revert and its way back. */
   const withScopeLock = createKeyedQueue();
+  /** The app can close a hundred tabs as it starts, and all their gits at once would hold it up. */
+  const clearInTurn = createKeyedQueue();
   const targetOf = async (cwd: string) => checkpointTarget(await allowedFolder(cwd, linkedFolders()));
 
   return {
@@ -57,12 +66,15 @@ export function checkpointHandlers(linkedFolders: () => string[]): Handlers<'che
 
     async 'checkpoints:clear'(scope, cwd) {
       assertScope(scope);
-      return withScopeLock(scope, async () => {
-        const { top } = await targetOf(cwd);
-        const checkpoints = await scopeRefs(top, scope);
-        await deleteCheckpoints(top, scope, checkpoints);
-        return checkpoints.length;
-      });
+      return clearInTurn('', () =>
+        withScopeLock(scope, async () => {
+          if (isFolder(cwd)) return clearScope((await targetOf(cwd)).top, scope);
+          // A worktree that was removed has left its checkpoints in its repository, which is one of these.
+          let cleared = 0;
+          for (const folder of linkedFolders()) cleared += await clearScope(folder, scope).catch(() => 0);
+          return cleared;
+        }),
+      );
     },
   };
 }

@@ -32,6 +32,7 @@ export async function scopeRefs(top: string, scope: string): Promise<Checkpoint[
 }
 
 export async function deleteCheckpoints(top: string, scope: string, checkpoints: Checkpoint[]): Promise<void> {
+  if (checkpoints.length === 0) return;
   const input = checkpoints.map(({ n }) => `delete ${refOf(scope, n)}\n`).join('');
   await checkpointGit(top, ['update-ref', '--stdin'], { input });
 }
