@@ -47,7 +47,8 @@ const PARAMS = {
     autoApprove: flag,
     startHidden: flag,
     unasked: flag,
-    unseenRun: flag,
+    /** What has started the agent, until somebody looks at the tab: an automation, by its id, or "qa". */
+    unseenRun: text,
     panes: text,
     source,
   },

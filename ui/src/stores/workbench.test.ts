@@ -93,9 +93,9 @@ test('a terminal comes back without the orders that it was started with', async 
   expect(next().tabs).toEqual([kept]);
 });
 
-test('the tab of an automation at which nobody has looked does not come back, and leaves no checkpoints', async () => {
-  const run = (id: string, unseenRun?: 1) => ({ id, kind: 'terminal', title: id, params: { cwd: '/code', unseenRun } });
-  const state = await load({ state: { tabs: [run('seen'), run('unseen', 1)], activeTabId: 'seen' } });
+test('the tab of an agent that started by itself and at which nobody has looked does not come back, and leaves no checkpoints', async () => {
+  const run = (id: string, unseenRun?: string) => ({ id, kind: 'terminal', title: id, params: { cwd: '/code', unseenRun } });
+  const state = await load({ state: { tabs: [run('seen'), run('unseen', 'qa')], activeTabId: 'seen' } });
   expect(state().tabs).toMatchObject([{ id: 'seen' }]);
   expect(cleared).toEqual([['unseen', '/code']]);
 });

@@ -238,10 +238,18 @@ export const useWorkbench = create<Workbench>()(
   ),
 );
 
-// The agents of automations have ended with the app. Their tabs would start new ones, for which nobody has asked.
-for (const { id, kind, params } of useWorkbench.getState().tabs) {
-  if (kind === 'terminal' && params?.unseenRun === 1) useWorkbench.getState().closeTab(id);
+/** Closes the tabs of agents that nobody has asked for or looked at, where these may go. */
+export function closeUnseenRuns(mayGo: (run: Tab<'terminal'>) => boolean): void {
+  for (const tab of useWorkbench.getState().tabs) {
+    if (tab.kind !== 'terminal' || !tab.params?.unseenRun || !mayGo(tab)) continue;
+    // Another tab would come to lie under the next click. The next run closes them.
+    if (document.querySelector('[role="tablist"]:hover, [data-opens-tabs]:hover')) return;
+    useWorkbench.getState().closeTab(tab.id);
+  }
 }
+
+// These agents have ended with the app. Their tabs would start new ones.
+closeUnseenRuns(() => true);
 
 /** Brings a terminal tab to the front, and gives its agent the keyboard. */
 export function showAgent(tabId: string): void {

@@ -47,7 +47,10 @@ async function mount(runs: AutomationRun[], sessions: WorkspaceSession[] = []) {
   const { push } = fakeQv({
     'automations:list': () => state,
     'agents:sessions': () => ({ tracking: true, sessions }),
-    'term:create': ({ cols }) => ({ id: cols!, pid: 10, name: 'Claude Code', cwd: '/code' }),
+    'term:create'({ cols, toolId }) {
+      if (toolId === 'ended') throw new Error('It is gone.');
+      return { id: cols!, pid: 10, name: 'Claude Code', cwd: '/code' };
+    },
     'term:kill': id => void killed.push(id),
     'automations:report'(id, report) {
       reports[id] = report;
@@ -112,7 +115,7 @@ test("a run ends the agents of its automation's earlier runs, but not one that i
     [...sessions, session('live')],
   );
   for (const [i, id] of ['idle', 'at-work', 'seen', 'live', 'silent'].entries()) {
-    open(id, { startHidden: 1, ...(id !== 'seen' && { unseenRun: 1 }) });
+    open(id, { startHidden: 1, ...(id !== 'seen' && { unseenRun: 'a1' }) });
     void ensureTerminalSession(id, { toolId: 'claude', cols: i } as TerminalRequest);
   }
   await vi.advanceTimersByTimeAsync(300_000);
@@ -126,6 +129,21 @@ test("a run ends the agents of its automation's earlier runs, but not one that i
       .tabs.slice(-6)
       .map(({ title }) => title),
   ).toEqual(['idle', 'at-work', 'seen', 'live', 'silent', 'Standup']);
+});
+
+test('the tab of a run closes once the run is no longer listed, unless its agent still runs or somebody has looked at it', async () => {
+  const { push } = await mount([run('listed', { status: 'finished', endedAt: 1, tabId: 'listed' })]);
+  const tabs = { old: 'a1', running: 'a1', listed: 'a1', 'looked at': undefined, 'of a deleted automation': 'a0' };
+  for (const [id, unseenRun] of Object.entries(tabs)) {
+    useWorkbench.getState().openTab({ id, kind: 'terminal', title: id, params: { startHidden: 1, unseenRun } });
+    await ensureTerminalSession(id, { toolId: id === 'running' ? 'claude' : 'ended' } as TerminalRequest);
+  }
+  const fire = { run: run('r7', { trigger: 'schedule' }), automation: AUTOMATION, cwd: '/code', prompt: 'Go' };
+  push('automations:fire', fire as AutomationFire);
+  await vi.advanceTimersByTimeAsync(0);
+  const titles = useWorkbench.getState().tabs.map(({ title }) => title);
+  expect(titles).not.toContain('old');
+  expect(titles.slice(-5)).toEqual(['running', 'listed', 'looked at', 'of a deleted automation', 'Standup']);
 });
 
 test("the last day's ended runs are inbox rows, which stay read", async () => {

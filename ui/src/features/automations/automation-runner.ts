@@ -11,7 +11,7 @@ import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox } from '../../stores/inbox.js';
 import { isOwnerKnown } from '../../stores/own-values.js';
 import { endTerminalProgram, isTerminalSilent, terminalEnd } from '../../stores/terminal-sessions.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { closeUnseenRuns, useWorkbench } from '../../stores/workbench.js';
 import {
   ATTENTION_RUN_STATUSES,
   AUTOMATION_RECONCILE_MS,
@@ -38,11 +38,14 @@ async function endEarlierAgents(automationId: string): Promise<void> {
   const runs = useAutomationsState.getState().state?.runs[automationId] ?? [];
   for (const { id, kind, params } of useWorkbench.getState().tabs) {
     const run = runs.find(({ tabId }) => tabId === id);
-    if (kind !== 'terminal' || params?.unseenRun !== 1 || !run || isLiveRun(run)) continue;
+    if (kind !== 'terminal' || params?.unseenRun !== automationId || !run || isLiveRun(run)) continue;
     const session = sessions.find(({ uuid }) => uuid === run.sessionUuid);
     const isAtRest = session ? !session.midTurn : isTerminalSilent(id);
     if (isAtRest) endTerminalProgram(id);
   }
+  // What a run has written can be read for as long as the run is listed.
+  const isListed = (id: string) => runs.some(({ tabId }) => tabId === id);
+  closeUnseenRuns(({ id, params }) => params?.unseenRun === automationId && !isListed(id) && terminalEnd(id) !== null);
 }
 
 async function openAutomationRun({ run, automation, cwd, prompt }: AutomationFire): Promise<void> {
@@ -57,7 +60,7 @@ async function openAutomationRun({ run, automation, cwd, prompt }: AutomationFir
         prompt,
         projectKey,
         ...(model && { model }),
-        ...(run.trigger !== 'manual' && { startHidden: 1, unasked: 1, unseenRun: 1 }),
+        ...(run.trigger !== 'manual' && { startHidden: 1, unasked: 1, unseenRun: automation.id }),
         ...(runWithoutAsking && { autoApprove: 1 }),
       },
     });
