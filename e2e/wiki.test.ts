@@ -204,6 +204,10 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
 
   await showPanel('Review');
   await page.getByRole('textbox', { name: 'Note for the author' }).fill('Fine');
+  Object.assign(firstPage(v4), { content: 'Its author goes on.', modified: new Date().toISOString() });
+  await button('Approve').click();
+  await page.getByText('Somebody has changed this page meanwhile.').waitFor();
+  await body().getByText('Its author goes on.').waitFor();
   await button('Approve').click();
   await page.getByRole('combobox', { name: 'Reviewer' }).click();
   await page.getByRole('option', { name: 'Bo Ray' }).click();

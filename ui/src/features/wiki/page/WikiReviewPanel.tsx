@@ -2,6 +2,7 @@ import { useAnswerInSight } from '../../../api/answer.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiPage, WikiReviewEvent } from '../../../api/wiki-records.js';
 import { decideWikiReview, submitWikiReview, wikiReviewEvents, type WikiReviewDecision } from '../../../api/wiki-teamwork.js';
+import { wikiDoc } from '../../../api/wiki.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { Callout } from '../../../kit/callout.js';
@@ -27,7 +28,8 @@ interface FormProps {
   source: Source;
   /** The review is in a state that this form is for. */
   isOpen: boolean;
-  onSent: () => void;
+  /** Reads the page and its reviews again. */
+  reload: () => void;
 }
 
 const NoteField = ({ label, value, onChange }: { label: string; value: string; onChange: (note: string) => void }) => (
@@ -58,21 +60,28 @@ const LeftNote = ({ text, onDiscard }: { text: string; onDiscard: () => void }) 
     </div>
   );
 
-function DecisionForm({ docId, source, isOpen, onSent }: FormProps) {
+/** `modified` is that of the text in sight, which the decision is about. */
+function DecisionForm({ docId, modified, source, isOpen, reload }: FormProps & Pick<WikiPage, 'modified'>) {
   const { value, setValue, discard, isSending, isUnsure, send } = useSentDraft(`decision page ${source} ${docId}`, '');
   const decide = async (action: WikiReviewDecision) => {
     const isSent = await send(async note => {
+      const { doc } = await wikiDoc(docId, source);
+      if (doc.modified !== modified) {
+        reload();
+        throw new Error('Somebody has changed this page meanwhile. Read it again before you decide.');
+      }
       await decideWikiReview(docId, action, note.trim(), source);
       toast.success(action === 'approve' ? 'Page approved.' : 'Changes requested.');
     });
-    if (isSent) onSent();
+    if (isSent) reload();
   };
   if (!isOpen) return <LeftNote text={value} onDiscard={discard} />;
   return (
     <div className="flex flex-col gap-2 border-b p-3">
       <NoteField label="Note for the author (optional)" value={value} onChange={setValue} />
       <UnsureNote shown={isUnsure} what="your decision" />
-      <div className="flex justify-end gap-2">
+      {/* A new text has new buttons, or the second half of a double click would approve it unread. */}
+      <div key={modified} className="flex justify-end gap-2">
         <Button disabled={isSending} onClick={() => void decide('request_changes')}>
           Request changes
         </Button>
@@ -87,14 +96,14 @@ function DecisionForm({ docId, source, isOpen, onSent }: FormProps) {
 /** No reviewer is chosen at first. */
 const NO_REQUEST = { reviewer: '', note: '' };
 
-function RequestForm({ docId, source, isOpen, onSent }: FormProps) {
+function RequestForm({ docId, source, isOpen, reload }: FormProps) {
   const { value, setValue, discard, isSending, isUnsure, send } = useSentDraft(`review page ${source} ${docId}`, NO_REQUEST);
   const ask = async () => {
     const isSent = await send(async ({ reviewer, note }) => {
       await submitWikiReview(docId, Number(reviewer), note.trim(), source);
       toast.success('Review requested.');
     });
-    if (isSent) onSent();
+    if (isSent) reload();
   };
   if (!isOpen) return <LeftNote text={value.note} onDiscard={discard} />;
   return (
@@ -144,10 +153,11 @@ interface WikiReviewPanelProps {
   onChanged: () => void;
 }
 
-export function WikiReviewPanel({ doc: { id, review, review_state, caps }, source, now, onChanged }: WikiReviewPanelProps) {
+export function WikiReviewPanel({ doc, source, now, onChanged }: WikiReviewPanelProps) {
+  const { id, modified, review, review_state, caps } = doc;
   const events = useAnswerInSight(() => wikiReviewEvents(id, source), [id, source, review_state]);
   const inReview = review_state === 'in_review';
-  const onSent = () => {
+  const reload = () => {
     events.reload();
     onChanged();
   };
@@ -160,8 +170,14 @@ export function WikiReviewPanel({ doc: { id, review, review_state, caps }, sourc
         </div>
         <Note text={review.note} />
       </div>
-      <DecisionForm docId={id} source={source} isOpen={inReview && review.is_reviewer} onSent={onSent} />
-      <RequestForm docId={id} source={source} isOpen={!inReview && caps.edit} onSent={onSent} />
+      <DecisionForm
+        docId={id}
+        modified={modified}
+        source={source}
+        isOpen={inReview && review.is_reviewer}
+        reload={reload}
+      />
+      <RequestForm docId={id} source={source} isOpen={!inReview && caps.edit} reload={reload} />
       <SectionTitle title="History" />
       <ViewState
         {...events}
