@@ -272,7 +272,7 @@ test('a picked element is not clicked, and goes to the task or into a new one wi
   async function pick(name: string) {
     await button('Pick element').click();
     await shop.waitForFunction('window.__qvPickCancel');
-    await shop.getByText(name).click();
+    await shop.getByText(name).click({ force: true }); // or it would wait for a disabled one
   }
   const screenshots = () => desktop.world.files.where(file => file.name.startsWith('preview-screenshot-'));
 
@@ -282,8 +282,11 @@ test('a picked element is not clicked, and goes to the task or into a new one wi
   expect(shop.url()).toBe(url);
   expect(screenshots()).toMatchObject([{ task_id: 4 }]);
 
+  const picked = page.getByRole('toolbar', { name: 'Picked element' });
+  await pick('Locked');
+  await picked.getByText('body > button:nth-of-type(2)').waitFor();
   await pick('Enter');
-  await page.getByRole('toolbar', { name: 'Picked element' }).getByText('form#login > button').waitFor();
+  await picked.getByText('form#login > button').waitFor();
   desktop.fail({ method: 'POST', path: '/scrum/api/tasks', times: 1 }, { status: 422, error: 'Not now.' });
   await button('Create task').click();
   await page.getByText('Not now.').waitFor();

@@ -97,7 +97,13 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
       const { x, y, width, height } = target.getBoundingClientRect();
       Object.assign(box.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
     });
-    for (const name of ['pointerdown', 'mousedown', 'pointerup', 'mouseup'] as const) on(name, swallow);
+    for (const name of ['pointerdown', 'mousedown', 'mouseup'] as const) on(name, swallow);
+    on('pointerup', event => {
+      swallow(event);
+      // No click follows on a disabled control, which may also hold the element or lie in its shadow.
+      const isDisabled = event.composedPath().some(at => at instanceof Element && at.matches(':disabled:not(fieldset)'));
+      if (event.button === 0 && isDisabled) end(current ?? event.target);
+    });
     on('click', event => {
       swallow(event);
       end(current ?? event.target);
