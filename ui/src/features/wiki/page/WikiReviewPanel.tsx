@@ -170,13 +170,7 @@ export function WikiReviewPanel({ doc, source, now, onChanged }: WikiReviewPanel
         </div>
         <Note text={review.note} />
       </div>
-      <DecisionForm
-        docId={id}
-        modified={modified}
-        source={source}
-        isOpen={inReview && review.is_reviewer}
-        reload={reload}
-      />
+      <DecisionForm docId={id} modified={modified} source={source} isOpen={inReview && review.is_reviewer} reload={reload} />
       <RequestForm docId={id} source={source} isOpen={!inReview && caps.edit} reload={reload} />
       <SectionTitle title="History" />
       <ViewState
