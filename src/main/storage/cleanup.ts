@@ -42,6 +42,7 @@ Where to look, as far as these places exist:
 - On macOS only: Xcode's DerivedData, archives, simulators and device support.
 - Cache folders of my user account, and the trash.
 - Dependency and build output folders, such as node_modules, target, dist and .venv, in projects that nobody has touched for months.
+- Git worktrees whose branch is merged, mostly in a folder beside the repository whose name ends in "-worktrees". Their command is git -C <repository> worktree remove <worktree>, without --force, and the note says that ignored files in it, such as .env, go too.
 - Docker images, stopped containers, build cache and volumes.
 - Large old downloads and disk images, only when they can clearly be had again or are out of date.
 
