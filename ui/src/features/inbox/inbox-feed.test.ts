@@ -288,6 +288,11 @@ test("an automation's run tells how it has ended; its agent tells what it asks, 
   expect(await newsIn(5)).toEqual([]);
   expect(await newsAfter('needs_attention')).toEqual([question]); // its user works with it by now
 
+  // It failed at the next order, right after its run.
+  setRuns({ ...run, sessionUuid: 's4', endedAt: Date.now() });
+  await newsIn(0.5);
+  expect(await newsAfter('error', { uuid: 's4' })).toEqual(['Agent stopped with an error: Claude Code']);
+
   // An hour later the next run ends the agent, and some day the run leaves the list of the last ones.
   setRuns({ ...run, sessionUuid: 's3', endedAt: Date.now() });
   await newsIn(60);

@@ -33,7 +33,8 @@ function isToldByRun({ uuid, status, asks, phaseSince, pid }: WorkspaceSession):
   const run = runs.find(({ sessionUuid, tabId }) => sessionUuid === uuid || (terminal && tabId === terminal));
   if (!run || asks) return false;
   if (run.endedAt === null) return status !== 'needs_attention';
-  return status === 'done' || (phaseSince ?? 0) < run.endedAt + REMINDER_MS;
+  const toldUntil = run.endedAt + (status === 'needs_attention' ? REMINDER_MS : 0);
+  return status === 'done' || (phaseSince ?? 0) < toldUntil;
 }
 
 /** By uniq id or by key. */
