@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ToolCatalogue } from '#contract/tools.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
+import { toast } from '../kit/toaster.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { NewTabMenu } from './NewTabMenu.js';
 
@@ -25,6 +26,7 @@ let folder: () => Promise<string | null>;
 const launched = vi.fn(() => Promise.resolve({ name: 'Orca' }));
 beforeEach(() => {
   cleanup();
+  launched.mockClear();
   folder = () => Promise.resolve('/code/alpha');
   fakeQv({
     'tools:list': () => Promise.resolve(catalogue),
@@ -91,8 +93,16 @@ test('a terminal starts where the user works: beside the active one, else in the
   folder = () => Promise.resolve('/elsewhere');
   expect((await choose(/Bash/)).params).toEqual({ toolId: 'bash', cwd: '/code/alpha' });
   useWorkbench.getState().activateTab('home');
-  folder = () => Promise.reject(new Error('Gone.'));
-  expect((await choose(/herdr/)).params).toEqual({ toolId: 'herdr' });
   await choose(/Orca/);
-  expect(launched).toHaveBeenCalledWith('orca', undefined);
+  expect(launched).toHaveBeenCalledWith('orca', '/elsewhere');
+});
+
+test("while the project's code is on a disk that is not there, only a shell starts", async () => {
+  useWorkbench.getState().setProject({ uniqId: 'p1', name: 'Alpha', shortName: 'A', source: 'qd' });
+  useWorkbench.getState().activateTab('home');
+  folder = () => Promise.reject(new Error('Connect its disk.'));
+  for (const name of [/Claude Code/, /Codex \(Home\)/, /herdr/, /Orca/]) expect((await choose(name)).title).toBe('Home');
+  expect(toast.getHistory()).toMatchObject(Array(4).fill({ title: 'Connect its disk.' }));
+  expect(launched).not.toHaveBeenCalled();
+  expect((await choose(/Bash/)).params).toEqual({ toolId: 'bash' });
 });

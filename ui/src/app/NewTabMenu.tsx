@@ -22,12 +22,12 @@ import { activeTerminalFolder } from './open-shell.js';
 const { openTab } = useWorkbench.getState();
 const tellFailure = (error: unknown) => void toast.error(sentenceOf(error));
 
-/** Where the user works now: beside the active terminal, else in the code of the project. */
+/** Where the user works now: beside the active terminal, else in the code of the project. Fails while that is not there. */
 async function currentFolder(): Promise<string | undefined> {
   const folder = activeTerminalFolder();
   const { project } = useWorkbench.getState();
   if (folder || !project) return folder;
-  return (await window.qv.projectFolder(project.uniqId).catch(() => null)) || undefined;
+  return (await window.qv.projectFolder(project.uniqId)) || undefined;
 }
 
 /** Asked for when the menu opens: what is typed right after a choice is meant for the terminal, which has to be there. */
@@ -36,6 +36,12 @@ let folder: ReturnType<typeof currentFolder>;
 async function openTerminal(title: string, toolId: string, account?: string): Promise<void> {
   const cwd = await folder;
   openTab({ kind: 'terminal', title, params: { toolId, ...(cwd && { cwd }), ...(account && { account }) } });
+}
+
+/** Without the project's code, a shell is of use in the home folder too. An agent would work on whatever lies there. */
+function startShell(title: string, toolId: string): Promise<void> {
+  folder = folder.catch(() => undefined);
+  return openTerminal(title, toolId);
 }
 
 async function startApp(toolId: string): Promise<void> {
@@ -114,6 +120,7 @@ export function NewTabMenu({ onDone }: { onDone: () => void }) {
   const keys = bindingText(useBindings()['tabs.newMenu']);
   useEffect(() => {
     folder = currentFolder();
+    folder.catch(() => {}); // whoever chooses an agent is told
   }, []);
   const sections: CommandEntry[][] = [
     [
@@ -124,7 +131,7 @@ export function NewTabMenu({ onDone }: { onDone: () => void }) {
           label: `New Terminal: ${name}`,
           icon: <AgentIcon id={id} />,
           hint: i === 0 && keys && <KeyHint keys={keys} />,
-          onSelect: () => void openTerminal(name, id).catch(tellFailure),
+          onSelect: () => void startShell(name, id).catch(tellFailure),
         })),
       ...fixedEntries,
     ],
