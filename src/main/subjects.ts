@@ -345,7 +345,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     ...settingsHandlers({ settings, notifications, serverOrigin, version, setAgentTracking }),
     ...updateHandlers(updater, quitGuard),
     ...storageHandlers(storage, pageValues),
-    ...voiceHandlers(createVoice({ env: process.env, home: homedir(), temp: tmpdir(), now: Date.now })),
+    ...voiceHandlers(createVoice({ env: process.env, home: homedir(), temp: tmpdir(), now: Date.now }), agents),
     ...folderHandlers(folders),
     ...gitHandlers(folders, settings),
     ...agentToolHandlers(agents),

@@ -2,6 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createDetection } from '../agents/detection.js';
+import { voiceHandlers } from './handlers.js';
 import { createVoice } from './voice.js';
 
 const WAV = Buffer.from('RIFF0000WAVEfmt ').toString('base64');
@@ -33,6 +35,15 @@ test.each([
 ])('with %j the engine is %s', async (files, engine) => {
   for (const file of files) put(file);
   expect(await voiceWith().voiceStatus()).toEqual({ engine });
+});
+
+test("right after the app's start, an engine counts that only the user's shell finds", async () => {
+  put('bin/whisper');
+  put('bin/ffmpeg');
+  writeFileSync(join(home, '.bash_profile'), `PATH="$PATH:${join(home, 'bin')}"`);
+  const machine = { env: { HOME: home, SHELL: '/bin/bash', PATH: '/usr/bin:/bin' }, home, now: () => time };
+  const voice = createVoice({ ...machine, temp: join(home, 'temp') });
+  expect(await voiceHandlers(voice, createDetection(machine))['voice:status']()).toEqual({ engine: 'openai' });
 });
 
 test('what is installed while the app runs is found after a minute', async () => {
