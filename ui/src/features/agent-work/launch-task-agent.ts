@@ -120,7 +120,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     spinoffRef: spinoff.uuid,
     asked,
     ...(model && { model }),
-    ...(autoApprove && { autoApprove: 1 }),
+    ...(autoApprove && { autoApprove: 1, unseenRun: purpose }),
   });
   tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id); // the task's AI work shows the spin-off, whoever started it
 }

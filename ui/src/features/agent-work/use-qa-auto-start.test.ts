@@ -1,39 +1,60 @@
 // @vitest-environment happy-dom
-import { renderHook } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { cleanup, renderHook } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { WorkspaceSession } from '#contract/agents.js';
 import type { PullRequestView } from '#contract/taskgit.js';
+import type { TerminalRequest } from '#contract/terminal.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
+import { ensureTerminalSession } from '../../stores/terminal-sessions.js';
+import { useWorkbench } from '../../stores/workbench.js';
 import { useQaAutoStart } from './use-qa-auto-start.js';
 
-test('each failed start of a QA agent is told once, in one notice for its task, which stays until a start succeeds', async () => {
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+function mount() {
   const profile = { id: 2, name: 'QA', cli: 'claude', is_active: true, is_builtin: true };
-  const task = { id: 4, uniq_id: 'u', case_no: 4, title: 'Login', project: { uniq_id: 'p', name: 'Alpha', short_name: 'ALP' } };
-  let reason = 'The disk is full.';
+  const task = { uniq_id: 'u', case_no: 4, title: 'Login', project: { uniq_id: 'p', name: 'Alpha', short_name: 'ALP' } };
+  const given = { reason: '', sessions: [] as Partial<WorkspaceSession>[] };
   const reports: (string | null)[] = [];
   const { push } = fakeQv({
     'api:request': ({ path }) => {
-      const answers: Record<string, object> = { detail: task, 'agent-profiles': { profiles: [profile] } };
+      const id = Number(/\/(\d+)\/detail$/.exec(path)?.[1]);
+      const answers: Record<string, object> = { detail: { ...task, id }, 'agent-profiles': { profiles: [profile] } };
       const data = answers[path.split('/').at(-1)!] ?? { uuid: 'spin' };
       return { ok: true, status: 200, data: { success: true, data } };
     },
     'folder:get': () => '/shop',
-    'taskgit:ensure-worktree': () => (reason ? Promise.reject(new Error(reason)) : { path: '/worktree', branch: 'fix' }),
+    'taskgit:ensure-worktree': () =>
+      given.reason ? Promise.reject(new Error(given.reason)) : { path: '/worktree', branch: 'fix' },
     'tools:why-ask-first': () => null,
     'tools:start-problem': () => null,
+    'agents:sessions': () => ({ tracking: true, sessions: given.sessions as WorkspaceSession[] }),
+    'term:create': ({ cols }) => ({ id: cols!, pid: cols!, name: 'Claude Code', cwd: '/worktree' }),
     'qa:started': ({ error }) => reports.push(error) as never,
   });
   renderHook(useQaAutoStart);
-  async function startFor(taskId: number, sha = 'a') {
-    const told = reports.length;
+  const ask = (taskId: number, sha = 'a') =>
     push('qa:start', { taskId, taskKey: `ALP-${taskId}`, profileId: 2, pr: { number: 9 } as PullRequestView, sha });
+  return { given, reports, ask };
+}
+
+test('each failed start of a QA agent is told once, in one notice for its task, which stays until a start succeeds', async () => {
+  const { given, reports, ask } = mount();
+  async function startFor(taskId: number, sha?: string) {
+    const told = reports.length;
+    ask(taskId, sha);
     await vi.waitFor(() => expect(reports).toHaveLength(told + 1));
   }
   const failures = () => toast.getToasts().flatMap(told => ('type' in told && told.type === 'error' ? [told] : []));
 
+  given.reason = 'The disk is full.';
   await startFor(4);
   await startFor(5);
-  reason = 'No network.';
+  given.reason = 'No network.';
   await startFor(4);
   expect(failures().map(({ title, duration }) => [title, duration])).toEqual(
     expect.arrayContaining([
@@ -48,8 +69,39 @@ test('each failed start of a QA agent is told once, in one notice for its task, 
   expect(failures()).toHaveLength(1);
   await startFor(4, 'b');
   expect(failures()).toHaveLength(2);
-  reason = '';
+  given.reason = '';
   await startFor(4);
   expect(reports.at(-1)).toBeNull();
   expect(failures().map(({ title }) => title)).toEqual(['QA for ALP-5 not started: The disk is full.']);
+});
+
+test('a commit waits while an agent tests the one before, and the tabs of agents that have finished unseen close', async () => {
+  vi.useFakeTimers();
+  const { given, reports, ask } = mount();
+  const { updateTabParams } = useWorkbench.getState();
+  const tabsOf = (taskId: number) =>
+    useWorkbench
+      .getState()
+      .tabs.flatMap(({ id, params }) => (params && 'taskId' in params && params.taskId === taskId ? [id] : []));
+  async function push(taskId: number, sha: string): Promise<string> {
+    ask(taskId, sha);
+    ask(taskId, sha);
+    await vi.advanceTimersByTimeAsync(0);
+    return tabsOf(taskId).at(-1)!;
+  }
+  const draw = (id: string, cols: number) => ensureTerminalSession(id, { toolId: 'claude', cols } as TerminalRequest);
+
+  const [first, asking, seen] = [await push(11, 'a'), await push(12, 'a'), await push(13, 'a')];
+  for (const [i, id] of [first, asking, seen].entries()) await draw(id, i + 1);
+  given.sessions = [{ asks: true, pid: 2 }];
+  updateTabParams(seen, { unseenRun: undefined });
+  expect(await push(11, 'b')).toBe(first);
+  expect(reports).toEqual([null, null, null]);
+
+  await vi.advanceTimersByTimeAsync(300_000);
+  const second = await push(11, 'b');
+  expect([tabsOf(11), tabsOf(12), tabsOf(13)]).toEqual([[second], [asking], [seen]]);
+  expect(second).not.toBe(first);
+  expect(await push(12, 'b')).toBe(asking);
+  expect(await push(13, 'b')).not.toBe(seen);
 });

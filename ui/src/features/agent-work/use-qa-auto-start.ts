@@ -5,16 +5,36 @@ import { promptName } from '#contract/prompt-data.js';
 import type { QaStartRequest } from '#contract/qa.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
+import { isTerminalSilent, terminalEnd, terminalOfProcess } from '../../stores/terminal-sessions.js';
+import { closeUnseenRuns, useWorkbench } from '../../stores/workbench.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId } from './launch-task-agent.js';
+import { startOnce, taskStartKey } from './start-once.js';
 
 /** By task: the commit and the reason of the last failure that was told. The same start fails again every few minutes. */
 const lastTold = new Map<number, string>();
+
+/**
+ * Closes what finished QA agents have left behind, and tells whether one is still testing the task: a second one would take their
+ * folder to another commit.
+ */
+async function isTesting(taskId: number): Promise<boolean> {
+  const { sessions } = await window.qv.agentSessions();
+  const asking = sessions.flatMap(({ asks, pid }) => (asks && pid && terminalOfProcess(pid)) || []);
+  // A session also rests before its first prompt, and while its tests run in the background. So its terminal has to be silent.
+  const hasFinished = (id: string) => terminalEnd(id) !== null || (isTerminalSilent(id) && !asking.includes(id));
+  closeUnseenRuns(({ id, params }) => params?.unseenRun === 'qa' && hasFinished(id));
+  // On a task, only QA agents work without asking.
+  const { tabs } = useWorkbench.getState();
+  const own = tabs.filter(({ kind, params }) => kind === 'terminal' && params?.taskId === taskId && params.autoApprove === 1);
+  return own.some(({ id }) => !hasFinished(id));
+}
 
 async function startQa({ taskId, taskKey, profileId, pr, sha }: QaStartRequest): Promise<void> {
   // Without a report the runner tries the commit again later.
   const report = (error: string | null) => void window.qv.qa.started({ taskId, sha, ok: error === null, error }).catch(() => {});
   const failure = `qa-${taskId}`;
   try {
+    if (await isTesting(taskId)) return;
     const ready = `Pull request #${pr.number} (${promptName(pr.head)} into ${promptName(pr.base)}, commit ${sha}) is ready for testing`;
     const extra = pr.url ? `${ready}: ${promptName(pr.url)}` : `${ready}.`;
     await launchTaskAgent({
@@ -42,5 +62,11 @@ async function startQa({ taskId, taskKey, profileId, pr, sha }: QaStartRequest):
 }
 
 export function useQaAutoStart(): void {
-  useEffect(() => window.qv?.qa.onStart(request => void startQa(request)), []);
+  useEffect(
+    () =>
+      window.qv?.qa.onStart(request => {
+        void startOnce(taskStartKey({ id: request.taskId, source: SOURCE_DESKTOP }), () => startQa(request));
+      }),
+    [],
+  );
 }
