@@ -139,12 +139,17 @@ export function AutomationEditor({ initial, limits, count, folders, onClose }: A
   const { value: draft, setValue, send, discard, isSending } = useSentDraft(draftKey, initial);
   const formId = useId();
   const change = (patch: Partial<AutomationDraft>) => setValue(old => ({ ...old, ...patch }));
-  const problem = automationFormError(draft, limits, { count, folders });
+  const agent = useTools()?.agents.find(({ id }) => id === draft.toolId);
+  const problem =
+    automationFormError(draft, limits, { count, folders }) ?? (agent?.installed === false ? 'Choose an agent.' : null);
 
   async function save(event: FormEvent): Promise<void> {
     event.preventDefault();
     const isSaved = await send(async () => {
-      useAutomationsState.getState().setState(await window.qv.automations.save(draft));
+      // What was begun in another project has kept only the fields that were changed there.
+      const project = useWorkbench.getState().projects.find(({ uniqId }) => uniqId === draft.projectKey);
+      const ofProject = project && { projectName: project.name, projectSource: project.source };
+      useAutomationsState.getState().setState(await window.qv.automations.save({ ...draft, ...ofProject }));
       toast.success(draft.id ? 'Automation saved' : 'Automation created');
     });
     if (isSaved) onClose();
