@@ -53,7 +53,7 @@ async function pullRequestOfColleague() {
   }
   const first = push('First');
   const pull = await origin.open({ title: 'Login', head: BRANCH, author: 'bob' });
-  return { origin, pull, first, push, ...runnerIn(repo.folder) };
+  return { origin, repo, pull, first, push, ...runnerIn(repo.folder) };
 }
 
 test('each head of a pull request is tested once, and counts as tested only when the page confirms the start', async () => {
@@ -68,16 +68,17 @@ test('each head of a pull request is tested once, and counts as tested only when
   const second = push('Second');
   expect(await check()).toEqual([second]);
   expect(report(first).started).toEqual([]);
-  settings.set({ qaRuns: Object.fromEntries(Array.from({ length: 500 }, (_, at) => [at + 1, 'older'])) });
+  settings.set({ qaRuns: Object.fromEntries(Array.from({ length: 500 }, (_, at) => [at + 8, 'older'])) });
   report(second);
   expect(runner.qaStatus()).toMatchObject({ queued: 2, error: null, started: [{ taskKey: 'WEB-7', pr: { headSha: second } }] });
-  expect(settings.get('qaRuns')).toMatchObject({ 1: 'older', 7: second });
+  expect(Object.keys(settings.get('qaRuns')!).slice(0, 3), 'the queued tasks stay').toEqual(['7', '8', '10']);
   world.now += 60 * MINUTE;
   expect(await check()).toEqual([]);
 });
 
-test('nothing starts on a draft, on the commit of a fork, or without a window', async () => {
-  const { runner, world, check, origin, pull, first } = await pullRequestOfColleague();
+test('nothing starts on a draft, on the commit of a fork, or without a window, but it does in a clone of a single branch', async () => {
+  const { runner, world, check, origin, repo, pull, first } = await pullRequestOfColleague();
+  repo.git('remote', 'set-branches', 'origin', 'main');
   pull.draft = true;
   expect(await check()).toEqual([]);
   pull.draft = false;

@@ -10,6 +10,7 @@ import { isRecord, listOf, numberOf, recordOf, textOf } from '../../contract/val
 import { fetchOrigin } from '../git/fetch.js';
 import { originRef } from '../git/refs.js';
 import { run } from '../git/run.js';
+import { usableKey } from '../git/task/naming.js';
 import { taskGitState } from '../git/task/state.js';
 import type { Settings } from '../settings.js';
 
@@ -70,6 +71,8 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
   const status: Omit<QaStatus, 'enabled'> = { lastCheck: null, queued: 0, started: [], error: null };
   /** By task: the start that was sent last and has not been confirmed. */
   const pending = new Map<number, QaStartRequest & { at: number }>();
+  /** As the server last listed it. */
+  let queue: AgentQueueEntry[] = [];
   let running = false;
 
   /** The agents act in the name of whoever is signed in, so they start only for the person who has turned this on. */
@@ -94,16 +97,17 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
       source: SOURCE_DESKTOP,
       query: { kind: QA_KIND },
     });
-    const queue = answer.ok ? listOf(recordOf(answer.data)['data']) : [];
-    status.queued = queue.length;
+    const listed = answer.ok ? listOf(recordOf(answer.data)['data']) : [];
+    status.queued = listed.length;
     status.error = answer.ok ? null : answer.error || 'Could not read the QA queue.';
+    if (!answer.ok) return;
+    queue = listed.map(readQueueEntry);
 
     const fetched = new Set<string>();
-    for (const entry of queue) {
-      const { task, projectKey, profileId } = readQueueEntry(entry);
+    for (const { task, projectKey, profileId } of queue) {
       const folder = projectFolder(projectKey);
       if (!folder) continue;
-      if (!fetched.has(folder)) await fetchOrigin(folder);
+      if (!fetched.has(folder)) await fetchOrigin(folder, ...queue.flatMap(({ task }) => usableKey(task) ?? []));
       fetched.add(folder);
       const found = await openPullRequest(folder, task);
       if (!found || !isDue(task.taskId, found.sha)) continue;
@@ -148,9 +152,11 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
       if (sent?.sha !== sha) return qaStatus(); // a late report, of a head that has been replaced
       if (ok) {
         pending.delete(taskId);
-        // Whole numbers as keys are listed in ascending order, so the lowest task ids go.
-        const runs = Object.entries({ ...qaRuns(), [taskId]: sha }).slice(-MAX_RUNS_REMEMBERED);
-        settings.set({ qaRuns: Object.fromEntries(runs) });
+        const runs = Object.entries({ ...qaRuns(), [taskId]: sha });
+        // Whole numbers as keys are listed in ascending order, so the lowest task ids go. What is queued would be tested again.
+        const old = runs.filter(([id]) => !queue.some(({ task }) => task.taskId === Number(id)));
+        const forgotten = old.slice(0, Math.max(0, runs.length - MAX_RUNS_REMEMBERED));
+        settings.set({ qaRuns: Object.fromEntries(runs.filter(run => !forgotten.includes(run))) });
         const started = { taskId, taskKey: sent.taskKey, pr: sent.pr, at: new Date(now()).toISOString() };
         status.started = [started, ...status.started].slice(0, QA_RUNS_STARTED_MAX);
       }

@@ -21,8 +21,12 @@ async function learnDefaultBranch(root: string): Promise<void> {
 }
 
 /** Fetches one refspec, or all that the clone follows of origin. Answers why that failed, or null. */
-export function fetchFailure({ root, mainRoot }: RepositoryFacts, refspec?: string, alsoFollow?: string): Promise<string | null> {
-  const following = alsoFollow ? ['-c', `remote.origin.fetch=+${localRef(alsoFollow)}*:${originRef(alsoFollow)}*`] : [];
+export function fetchFailure(
+  { root, mainRoot }: RepositoryFacts,
+  refspec?: string,
+  alsoFollow: readonly string[] = [],
+): Promise<string | null> {
+  const following = alsoFollow.flatMap(name => ['-c', `remote.origin.fetch=+${localRef(name)}*:${originRef(name)}*`]);
   return oneFetchAtATime(mainRoot, async () => {
     const args = [...following, 'fetch', 'origin', refspec ?? '--prune'];
     const { ok, stderr } = await run('git', root, args, NETWORK_TIMEOUT_MS);
@@ -33,10 +37,10 @@ export function fetchFailure({ root, mainRoot }: RepositoryFacts, refspec?: stri
 }
 
 /**
- * Whether origin was fetched. Never fails. A clone of a single branch also gets those whose names begin with `alsoFollow`, such as a
- * task's, which a colleague may have pushed.
+ * Whether origin was fetched. Never fails. A clone of a single branch also gets those whose names begin with one of `alsoFollow`, such
+ * as a task's, which a colleague may have pushed.
  */
-export async function fetchOrigin(folder: string | null, alsoFollow?: string): Promise<boolean> {
+export async function fetchOrigin(folder: string | null, ...alsoFollow: string[]): Promise<boolean> {
   const repo = await repository(folder);
   return repo !== null && repo.remoteUrl !== null && (await fetchFailure(repo, undefined, alsoFollow)) === null;
 }
