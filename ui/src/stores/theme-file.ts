@@ -6,6 +6,7 @@ import {
   normalizeHex,
   textContrast,
   type CustomTheme,
+  type Palette,
   type ThemeColors,
 } from './theme-colors.js';
 
@@ -14,9 +15,16 @@ const NAMES = THEME_COLORS.map(({ name }) => name as string);
 
 class Refusal extends Error {}
 
-function colorsOf(palette: 'light' | 'dark', value: unknown): ThemeColors {
+/** Without text and background where nobody could see the one on the other, or the whole app would be invisible. */
+function visibleColors(palette: Palette, colors: ThemeColors): ThemeColors {
+  if (textContrast(palette, colors) >= MIN_VISIBLE_CONTRAST) return colors;
+  const { foreground: _, background: __, ...others } = colors;
+  return others;
+}
+
+function colorsOf(palette: Palette, value: unknown): ThemeColors {
   if (!isRecord(value ?? {})) throw new Refusal(`"${palette}" must be an object of colours.`);
-  return Object.fromEntries(
+  const colors = Object.fromEntries(
     Object.entries(value ?? {}).map(([name, color]) => {
       if (!NAMES.includes(name)) throw new Refusal(`Unknown colour "${palette}.${name}".`);
       const hex = normalizeHex(color);
@@ -24,6 +32,7 @@ function colorsOf(palette: 'light' | 'dark', value: unknown): ThemeColors {
       return [name, hex];
     }),
   );
+  return visibleColors(palette, colors);
 }
 
 function themeOf(value: unknown): CustomTheme {
@@ -32,8 +41,6 @@ function themeOf(value: unknown): CustomTheme {
   if (unknown !== undefined) throw new Refusal(`Unknown theme key "${unknown}".`);
   if (value['version'] !== 1) throw new Refusal('Unsupported theme version.');
   const colors = { light: colorsOf('light', value['light']), dark: colorsOf('dark', value['dark']) };
-  const invisible = (['light', 'dark'] as const).find(palette => textContrast(palette, colors[palette]) < MIN_VISIBLE_CONTRAST);
-  if (invisible) throw new Refusal(`With the colours of "${invisible}", text could not be seen on the background.`);
   const radius = value['radius'];
   if (radius === undefined) return { version: 1, ...colors };
   if (typeof radius !== 'number' || !(radius >= 0 && radius <= THEME_RADIUS_MAX))

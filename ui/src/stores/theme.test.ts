@@ -45,7 +45,6 @@ test.each([
   [{ version: 1, light: [] }, '"light" must be an object of colours.'],
   [{ version: 1, dark: { link: '#fff' } }, 'Unknown colour "dark.link".'],
   [{ version: 1, dark: { accent: '#ffff' } }, '"dark.accent" must be a hex colour like #f47722.'],
-  [{ version: 1, dark: { background: '#fff' } }, 'With the colours of "dark", text could not be seen on the background.'],
   [{ version: 1, radius: 1.26 }, 'Radius must be a number from 0 to 1.25.'],
   [{ version: 1, radius: null }, 'Radius must be a number from 0 to 1.25.'],
 ])('theme file %j is refused', (value, error) => expect(parseThemeFile(value)).toEqual({ error }));
@@ -54,6 +53,13 @@ test('a theme file is read in its normal form', () => {
   expect(parseThemeFile({ version: 1, light: null, dark: { border: ' #ABC ' }, radius: 1.25 })).toEqual({
     theme: { version: 1, light: {}, dark: { border: '#aabbcc' }, radius: 1.25 },
   });
+});
+
+test('colours with which nobody could see the text are left out, and no others', async () => {
+  const light = { accent: '#16a34a', foreground: '#222222' };
+  const dark = { accent: '#16a34a', background: '#ffffff', foreground: '#f0f0f0' };
+  const { getCustomTheme } = await load({ 'qv.theme.custom': JSON.stringify({ version: 1, light, dark, radius: 0.5 }) });
+  expect(getCustomTheme()).toEqual({ version: 1, light, dark: { accent: '#16a34a' }, radius: 0.5 });
 });
 
 test('a theme writes only what it sets, and the empty one nothing', async () => {
