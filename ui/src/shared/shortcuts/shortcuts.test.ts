@@ -81,7 +81,7 @@ test('users change keys; what they change back leaves nothing behind', async () 
 });
 
 test('keys that would get in the way are refused, and those that are taken are named', async () => {
-  const { checkBinding, bindingConflicts } = await loadOn('linux');
+  const { checkBinding, bindingConflicts, setBinding } = await loadOn('linux');
   const modifierMissing = 'Add Ctrl, Cmd or Alt: a plain key would interfere with typing here.';
   const typing = 'That key is used for typing and moving around lists.';
   const cases: [ShortcutId, string, string | null][] = [
@@ -99,6 +99,9 @@ test('keys that would get in the way are refused, and those that are taken are n
   expect(conflicts('nav.home', 'Mod+Shift+F')).toEqual([]); // one works only in a terminal, the other never there
   expect(conflicts('palette.open', 'Mod+Shift+F')).toEqual(['terminal.find']);
   expect(conflicts('tabs.close', 'Mod+K')).toEqual(['palette.open', 'board.search']);
+  expect(conflicts('nav.board', 'Shift+T')).toEqual(['nav.tasks']); // a letter also counts with Shift
+  setBinding('nav.tasks', 'Shift+T');
+  expect(conflicts('nav.board', 'T')).toEqual(['nav.tasks']);
 });
 
 const [ctrlK, cmdK] = [

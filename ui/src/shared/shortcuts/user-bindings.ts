@@ -86,14 +86,16 @@ const EXCLUSIVE_CONTEXTS: readonly (readonly ShortcutContext[])[] = [
 export const contextsOverlap = (a: ShortcutContext, b: ShortcutContext): boolean =>
   a === b || !EXCLUSIVE_CONTEXTS.some(pair => pair.includes(a) && pair.includes(b));
 
+/** A letter runs its command with Shift, too, as Caps Lock must not switch it off. */
+const withoutShift = (binding: string) => binding.replace(/^Shift\+(?=[A-Z]$)/, '');
+
 /** The other commands that the same keys would run in the same place. */
 export function bindingConflicts(id: ShortcutId, text: string): ShortcutCommand[] {
   const command = commandById(id);
   const binding = canonicalBinding(text);
   if (!command || !binding) return [];
-  return SHORTCUTS.filter(
-    other => other !== command && bindingOf(other.id) === binding && contextsOverlap(command.when, other.when),
-  );
+  const hasKeys = ({ id: other }: ShortcutCommand) => withoutShift(bindingOf(other) ?? '') === withoutShift(binding);
+  return SHORTCUTS.filter(other => other !== command && hasKeys(other) && contextsOverlap(command.when, other.when));
 }
 
 /** Why these keys cannot run the command, in one sentence; null when they can. */
