@@ -102,7 +102,9 @@ test("while the project's code is on a disk that is not there, only a shell star
   useWorkbench.getState().activateTab('home');
   folder = () => Promise.reject(new Error('Connect its disk.'));
   for (const name of [/Claude Code/, /Codex \(Home\)/, /herdr/, /Orca/]) expect((await choose(name)).title).toBe('Home');
-  expect(toast.getHistory()).toMatchObject(Array(4).fill({ title: 'Connect its disk.' }));
+  expect(toast.getHistory().map(told => 'title' in told && told.title)).toEqual(
+    Array.from({ length: 4 }, () => 'Connect its disk.'),
+  );
   expect(launched).not.toHaveBeenCalled();
   expect((await choose(/Bash/)).params).toEqual({ toolId: 'bash' });
 });
