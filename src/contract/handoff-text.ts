@@ -19,7 +19,8 @@ export const HANDOFF_TITLE_PREFIX = 'Handoff: ';
 /** The wiki takes no longer ones. */
 const TITLE_MAX = 255;
 const ITEM_TEXT_MAX = 500;
-const ITEM = /^Handoff \[([^\]]+)\] (\S+) from ([^:]+): ([\s\S]*)$/;
+/** A project's short name may hold blanks, as in "QA 2-14". */
+const ITEM = /^Handoff \[([^\]]+)\] (\S+|.+?-\d+) from ([^:]+): ([\s\S]*)$/;
 const AGENT_SEPARATOR = ' @ ';
 
 export const handoffTitle = (taskKey: string, title: string) => cut(`${HANDOFF_TITLE_PREFIX}${taskKey} ${title}`, TITLE_MAX);

@@ -199,19 +199,20 @@ test('v4 production, which cannot append to pages, keeps every section of a task
   rmSync(userData, { recursive: true });
 });
 
-test('an item says who hands on, and is read back', () => {
+test.each(['#4', 'QA 2-4'])('the item of %s says who hands on, and is read back', key => {
   expect(handoffSender(['', 'ann@lee.test'], ' [: ')).toBe('ann@lee.test');
   expect(handoffSender([undefined, ''], 'a  [b]')).toBe('A teammate @ a b');
-  const text = handoffItemText('ready_to_merge', '#4', 'Ann Lee', 'a: b\nc');
+  const text = handoffItemText('ready_to_merge', key, 'Ann Lee', 'a: b\nc');
   expect(readHandoffItem(text)).toEqual({
     state: 'ready_to_merge',
     stateLabel: 'Ready to merge',
-    taskKey: '#4',
+    taskKey: key,
     from: 'Ann Lee',
     fromAgent: null,
     nextStep: 'a: b\nc',
   });
-  expect(['Handoff [Done] #4 from Ann', '', null].map(readHandoffItem)).toEqual([null, null, null]);
+  const others = ['Handoff [Done] #4 from Ann', 'Handoff [Draft] the notes from Ann: today', '', null];
+  expect(others.map(readHandoffItem)).toEqual([null, null, null, null]);
 });
 
 test('texts are cut to what the wiki takes, never in the middle of an emoji', () => {
