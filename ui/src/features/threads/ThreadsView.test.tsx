@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WorkspaceSession } from '#contract/agents.js';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { localSession } from '../../../../dev/local-session.js';
@@ -12,8 +13,11 @@ const tasks = ['Fix login', 'Export invoices', 'Print invoices'].map((title, ind
   title,
   uniq_id: title,
 }));
+let sessions: WorkspaceSession[];
 let linkRefused: boolean;
 let asked: string[];
+/** In milliseconds. */
+let threadsTake: number;
 
 function answer({ path, query }: ApiRequest): unknown {
   const found = tasks.filter(({ title }) => title.includes(String(query?.['q'] ?? '')));
@@ -30,8 +34,8 @@ async function type(field: HTMLElement, value: string): Promise<void> {
 
 beforeEach(async () => {
   vi.useFakeTimers();
-  [linkRefused, asked] = [false, []];
-  const sessions = [
+  [linkRefused, asked, threadsTake] = [false, [], 0];
+  sessions = [
     localSession({ uuid: 'loose', cwd: '/code/shop/' }),
     localSession({ title: 'A subagent', parentUuid: 'loose' }),
     localSession({ title: 'On a task', taskRef: 'ALP-4' }),
@@ -42,6 +46,7 @@ beforeEach(async () => {
     'api:request': async (request: ApiRequest) => {
       asked.push(request.path.split('/').at(-1)!);
       if (linkRefused && request.path.endsWith('/link')) return { ok: false, status: 404, data: { error: 'No such session.' } };
+      if (threadsTake && request.path.endsWith('/threads')) await new Promise(answered => setTimeout(answered, threadsTake));
       return { ok: true, status: 200, data: { success: true, data: answer(request) } };
     },
   });
@@ -81,11 +86,25 @@ test('a session stays listed when its link is refused, and leaves once it is lin
   await link();
   screen.getByText('No such session.');
   expect(asked).toEqual(['link']);
-  linkRefused = false;
+  [linkRefused, threadsTake] = [false, 1000];
   await link();
+  screen.getByRole('button', { name: /Print invoices/ }); // the list keeps its rows, and so its place, while it is read again
+  await pass(threadsTake);
   const isOffered = () => screen.queryByText('Not linked to a task') !== null;
   expect(isOffered()).toBe(false);
   expect(asked).toContain('threads');
   for (const text of ['login', '']) await type(screen.getByLabelText('Search tasks'), text);
   expect(isOffered()).toBe(false);
+});
+
+test('while the pointer moves over the sessions, one that has worked since does not come to lie under it', async () => {
+  const offered = () =>
+    screen.getAllByRole('button', { name: 'Link' }).map(link => link.parentElement!.parentElement!.textContent);
+  sessions = [...sessions, localSession({ title: 'At work', lastEventAt: Date.now() + 1000 })];
+  await pass(19_500);
+  fireEvent.pointerMove(screen.getByRole('button', { name: 'Link' }));
+  await pass(900);
+  expect(offered()).toEqual([expect.stringContaining('shop')]);
+  await pass(100);
+  expect(offered()).toEqual([expect.stringContaining('At work'), expect.stringContaining('shop')]);
 });

@@ -11,6 +11,7 @@ import { RowsPlaceholder } from '../../kit/placeholders.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { SearchField } from '../../kit/search-field.js';
 import { Select } from '../../kit/select.js';
+import { useSteady } from '../../kit/use-steady.js';
 import { Toolbar, ViewHeader } from '../../kit/view.js';
 import { useSettled } from '../../shared/search/use-settled.js';
 import { useWorkbench } from '../../stores/workbench.js';
@@ -30,7 +31,9 @@ export function ThreadsView() {
   const q = useSettled(text.trim(), THREAD_SEARCH_DEBOUNCE_MS);
   const [linksMade, setLinksMade] = useState(0);
   const ask = () => fetchThreads({ days, ...(project !== 'all' && { project }), ...(q && { q }) });
-  const { value: rows, error, loading, reload } = useAnswerInSight(ask, [project, days, q, linksMade]);
+  const { value: latest, error, loading, reload } = useAnswerInSight(ask, [project, days, q], { reloadOn: linksMade });
+  const { value: steady, onPointerMove } = useSteady(latest);
+  const rows = steady ?? latest; // the first rows do not wait for the pointer
 
   // The selection outlasts a reload, and moves only when an answer no longer has it.
   const [selectedId, setSelectedId] = useState<number>();
@@ -68,7 +71,7 @@ export function ThreadsView() {
           className="w-24! flex-none"
         />
       </Toolbar>
-      <ScrollArea className="flex-1">
+      <ScrollArea className="flex-1" onPointerMove={onPointerMove}>
         {error && (
           <InlineError className="m-3" message={`AI threads unavailable: ${error}`} onRetry={reload} retrying={loading} />
         )}

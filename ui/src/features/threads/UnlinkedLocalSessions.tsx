@@ -9,6 +9,7 @@ import { Button } from '../../kit/button.js';
 import { Disclosure } from '../../kit/disclosure.js';
 import { InlineError } from '../../kit/inline-error.js';
 import { ListRow } from '../../kit/list.js';
+import { useSteady } from '../../kit/use-steady.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { formatMonthDay } from '../../shared/format/format-time.js';
 import { LinkWorkItemDialog } from '../agent-work/index.js';
@@ -65,6 +66,9 @@ export function UnlinkedLocalSessions({ days, hidden, onLinked }: UnlinkedLocalS
     setChosen(current => (current?.uuid === uuid ? undefined : current));
   }
 
+  const latest = unlinkedSessions(local?.sessions.filter(({ uuid }) => !linked.includes(uuid)) ?? [], days);
+  const { value: sessions, onPointerMove } = useSteady(latest);
+
   if (!local || hidden) return null;
   if (!local.tracking)
     return (
@@ -72,12 +76,8 @@ export function UnlinkedLocalSessions({ days, hidden, onLinked }: UnlinkedLocalS
         Agent tracking is off (Settings), so local sessions are not collected.
       </p>
     );
-  const sessions = unlinkedSessions(
-    local.sessions.filter(({ uuid }) => !linked.includes(uuid)),
-    days,
-  );
   return (
-    <>
+    <div onPointerMove={onPointerMove}>
       {sessions.length > 0 && (
         <Disclosure title="Not linked to a task" count={sessions.length} defaultOpen className="border-t px-3 pt-1">
           <p className="mb-1 text-sm text-muted-foreground">
@@ -98,6 +98,6 @@ export function UnlinkedLocalSessions({ days, hidden, onLinked }: UnlinkedLocalS
         onOpenChange={() => setChosen(undefined)}
         onPick={item => chosen && void link(chosen, item)}
       />
-    </>
+    </div>
   );
 }

@@ -5,6 +5,7 @@ import { Button } from '../../../kit/button.js';
 import { ShowAll } from '../../../kit/disclosure.js';
 import { EmptyState } from '../../../kit/empty-state.js';
 import { List } from '../../../kit/list.js';
+import { useSteady } from '../../../kit/use-steady.js';
 import {
   groupBoardItems,
   matchesBoardQuery,
@@ -55,7 +56,8 @@ interface SessionListProps {
   onChanged: () => void;
 }
 
-export const SessionList = memo(function SessionList({ items, groupBy, jump, resumable, onChanged }: SessionListProps) {
+export const SessionList = memo(function SessionList({ items: latest, groupBy, jump, resumable, onChanged }: SessionListProps) {
+  const { value: items, onPointerMove } = useSteady(latest);
   const [filter, setFilter] = useState<StateFilter>('all');
   const [query, setQuery] = useState('');
   const [openRows, setOpenRows] = useState(NONE);
@@ -136,7 +138,7 @@ export const SessionList = memo(function SessionList({ items, groupBy, jump, res
           action={<Button onClick={clearFilters}>Clear filters</Button>}
         />
       ) : (
-        <List className="-mt-2 flex flex-col gap-2" {...keepFocus}>
+        <List className="-mt-2 flex flex-col gap-2" onPointerMove={onPointerMove} {...keepFocus}>
           {groupBoardItems(passing, groupBy).map(group => (
             <SessionGroup
               key={group.key}

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { WorkspaceSession } from '#contract/agents.js';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../../dev/fake-qv.js';
@@ -8,6 +8,7 @@ import { localSession } from '../../../../../dev/local-session.js';
 import { KitProvider } from '../../../kit/provider.js';
 import { toast } from '../../../kit/toaster.js';
 import { useWorkbench } from '../../../stores/workbench.js';
+import { TaskAgentBoard } from '../tasks/TaskAgentBoard.js';
 import { WorkspaceBoard } from './WorkspaceBoard.js';
 import { readStored } from '../../../stores/stored-values.js';
 
@@ -98,11 +99,25 @@ test('the cards keep their places while the pointer moves over them', async () =
   fireEvent.pointerMove(lane('In progress'));
   sessions = [work('second', 0), work('first', 5)];
   await pass(900);
-  fireEvent.pointerMove(lane('In progress'));
+  fireEvent.pointerMove(lane('Pinned'));
   await pass(900);
   expect(shown()).toEqual(['first', 'second']);
   await pass(100);
   expect(shown()).toEqual(['second', 'first']);
+});
+
+test('so do the rows of the Tasks mode', async () => {
+  const rows = () => [...document.querySelectorAll<HTMLElement>('[data-session]')];
+  const shown = () => rows().map(row => row.dataset['session']);
+  render(<TaskAgentBoard modeSwitch={null} />, { wrapper: KitProvider });
+  await pass(19_500);
+  own.status = 'needs_attention';
+  onTestFinished(() => void (own.status = 'working'));
+  fireEvent.pointerMove(rows()[0]!);
+  await pass(900);
+  expect(shown()).toEqual(['failed', 'own', 'review']);
+  await pass(100);
+  expect(shown()).toEqual(['own', 'failed', 'review']);
 });
 
 test('a link that the server takes only in part is said to be so, and counts on this computer', async () => {

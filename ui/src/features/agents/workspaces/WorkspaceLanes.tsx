@@ -65,12 +65,12 @@ export function WorkspaceLanes({ cards: latestCards, team, note }: WorkspaceLane
         onDragCancel={() => setDrag(null)}
         onDragEnd={drop}
       >
-        <PinnedStrip
-          pinned={placed.get('pinned')?.map(({ workspace }) => workspace) ?? []}
-          onUnpin={key => useArrangement.setState(unpinned(board, key))}
-        />
-        {note}
         <div {...keepFocus} onPointerMove={steady.onPointerMove} className="flex min-h-0 flex-1 flex-col">
+          <PinnedStrip
+            pinned={placed.get('pinned')?.map(({ workspace }) => workspace) ?? []}
+            onUnpin={key => useArrangement.setState(unpinned(board, key))}
+          />
+          {note}
           <Lanes>
             {WORKSPACE_LANES.map(lane => (
               <WorkspaceLane
