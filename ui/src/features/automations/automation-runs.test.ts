@@ -4,6 +4,7 @@ import type { SessionSummary } from '#contract/agents.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
 import { liveResumeTarget, sameFolder } from '../../shared/agents/agent-sessions.js';
+import { ensureTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { matchRunSession, openRunSession, scheduleLabel } from './automation-runs.js';
 
@@ -38,6 +39,18 @@ test('a session goes on under its title, its model or a plain name, and as a for
   expect(liveResumeTarget(session({ cli: 'opencode' }))).toBeNull();
   expect(liveResumeTarget(session({}))).toMatchObject({ toolId: 'claude', title: 'Agent session', fork: false });
   expect(liveResumeTarget(session({ model: 'opus', status: 'working' }))).toMatchObject({ title: 'Opus 5.5', fork: true });
+});
+
+test("a run whose agent rests in its tab leads there, as a second program in its session would not see the first one's work", async () => {
+  const resting = { ...session({ pid: 10, status: 'idle' }), root: null, repo: null };
+  fakeQv({
+    'term:create': () => ({ id: 1, pid: 10, name: 'Claude Code', cwd: '/code' }),
+    'agents:sessions': () => ({ tracking: true, sessions: [resting] }),
+  });
+  const tabId = useWorkbench.getState().openTab({ kind: 'terminal', title: 'Hourly report' }, { inBackground: true });
+  await ensureTerminalSession(tabId, { toolId: 'claude' });
+  await openRunSession({ sessionUuid: 'u', toolId: 'claude', cwd: '/code', startedAt: 1 });
+  expect(useWorkbench.getState()).toMatchObject({ activeTabId: tabId, resumeTarget: null });
 });
 
 test('the Agent Board opens with a notice for a run whose session cannot be resumed', async () => {

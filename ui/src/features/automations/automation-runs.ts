@@ -3,7 +3,7 @@ import type { SessionStatus, SessionSummary } from '#contract/agents.js';
 import type { AutomationRun, AutomationSchedule, RunReport, RunStatus } from '#contract/automations.js';
 import { toast } from '../../kit/toaster.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { liveResumeTarget, sameFolder, toolIdForCli } from '../../shared/agents/agent-sessions.js';
+import { resumeSession, sameFolder, toolIdForCli } from '../../shared/agents/agent-sessions.js';
 
 export const AUTOMATION_RECONCILE_MS = 15_000;
 /** A session may begin a little before its run is noted, or some minutes after. */
@@ -70,12 +70,12 @@ export const localSessions = (): Promise<SessionSummary[]> =>
     () => [],
   );
 
-/** Shows the Agent Board, and the run's session beside it. */
+/** Leads to the terminal tab that has the run's session open, and else to the session beside the Agent Board. */
 export async function openRunSession(run: RunFacts): Promise<void> {
   const { openTab, setResumeTarget } = useWorkbench.getState();
   openTab({ kind: 'agents' });
   const session = matchRunSession(run, await localSessions());
-  const target = session ? liveResumeTarget(session) : null;
-  setResumeTarget(target);
-  if (!target) toast('The agent session for this run is not on the Agent Board yet.');
+  if (session && resumeSession(session)) return;
+  setResumeTarget(null);
+  toast('The agent session for this run is not on the Agent Board yet.');
 }

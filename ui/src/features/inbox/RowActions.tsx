@@ -7,7 +7,7 @@ import { TabIcon } from '../../shared/tabs/TabIcon.js';
 import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js';
 import { startToolOnTask, taskStartKey, useIsStarting } from '../agent-work/index.js';
 import { startAgentFromInboxItem, taskStartKeyOf } from '../handoff/index.js';
-import { openAgentSession, openInboxTask } from './open-inbox-item.js';
+import { openAgent, openInboxTask } from './open-inbox-item.js';
 import { taskLabel } from './task-label.js';
 
 const { markRead } = useInbox.getState();
@@ -59,7 +59,7 @@ export function RowActions({ item, onArchive }: { item: InboxItem; onArchive: ()
         </Menu.Item>
       )}
       {resume && (
-        <Menu.Item icon={<TabIcon kind="agents" />} onSelect={readAnd(() => openAgentSession(item))}>
+        <Menu.Item icon={<TabIcon kind="agents" />} onSelect={readAnd(() => openAgent(item))}>
           Open on Agent Board
         </Menu.Item>
       )}

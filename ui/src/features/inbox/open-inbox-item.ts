@@ -9,19 +9,16 @@ import { showAgent, showProcess, useWorkbench } from '../../stores/workbench.js'
 
 export const openInboxTask = ({ taskId, title, source }: InboxTask): string => openTaskTab({ id: taskId, title }, source);
 
-/** Opens the Agent Board, with the session in the details pane. Without one, the pane would show another row's. */
-export function openAgentSession({ resume }: Pick<InboxItem, 'resume'>): void {
-  const { openTab, setResumeTarget } = useWorkbench.getState();
-  openTab({ kind: 'agents' });
-  setResumeTarget(resume ?? null);
-}
-
-/** What an agent asks stands in the terminal tab that has its session open, and not in a copy beside the Agent Board. */
-function openAgent({ resume, tabId }: InboxItem): void {
-  const { tabs } = useWorkbench.getState();
+/**
+ * Leads to the terminal tab that has the agent's session open, as a copy would lack what the agent asks, and else to the session
+ * beside the Agent Board.
+ */
+export function openAgent({ resume, tabId }: InboxItem): void {
+  const { tabs, openTab, setResumeTarget } = useWorkbench.getState();
   if (showProcess(resume?.pid)) return;
-  if (!resume && tabId && tabs.some(({ id }) => id === tabId)) showAgent(tabId);
-  else openAgentSession({ resume });
+  if (!resume && tabId && tabs.some(({ id }) => id === tabId)) return showAgent(tabId);
+  openTab({ kind: 'agents' });
+  setResumeTarget(resume ?? null); // or the details pane would show another row's
 }
 
 /** Marks the row read and opens what it points at. */

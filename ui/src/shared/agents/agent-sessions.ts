@@ -44,11 +44,12 @@ export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
 
 /**
  * Goes on with the session in the details pane. An agent that waits for the user is shown in its own terminal tab: a second
- * program in its session would not see what the first one does, and a fork would lack its question.
+ * program in its session would not see what the first one does, and a fork would lack its question. False when neither is possible.
  */
-export function resumeSession(session: SessionSummary, title = sessionLabel(session)): void {
+export function resumeSession(session: SessionSummary, title = sessionLabel(session)): boolean {
   const isForked = session.status === 'working' && agentHas(toolIdForCli(session.cli), 'forks');
-  if (!isForked && showProcess(session.pid)) return;
+  if (!isForked && showProcess(session.pid)) return true;
   const target = liveResumeTarget(session);
   if (target) useWorkbench.getState().setResumeTarget({ ...target, title });
+  return target !== null;
 }
