@@ -115,8 +115,10 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await button('Split right').click();
   const hasKeyboard = (pane: number) => panes().nth(pane).locator(':focus').waitFor({ state: 'attached' });
   await hasKeyboard(1);
+  sessions.add({ ...[...sessions][0]!, uuid: 'theirs', user_id: 8 });
   await button('Board').click();
   await button(/^Agents on this task/).click();
+  await page.getByRole('listitem').filter({ hasText: 'Bo Ray' }).getByText('on their machine').waitFor(); // not in a tab here
   await page.getByRole('listitem').filter({ hasText: '· Codex' }).getByRole('button', { name: 'Open CLI' }).click();
   await page.getByRole('tab', { name: 'Review #4', selected: true }).waitFor();
   await hasKeyboard(0); // an answer must not reach the shell

@@ -257,11 +257,15 @@ export function showAgent(tabId: string): void {
   tellPage('qv:agent-shown', tabId);
 }
 
-/** Brings the terminal tab to the front in which an agent's process runs. False when there is none. */
-export function showProcess(pid: unknown): boolean {
-  const { tabs } = useWorkbench.getState();
+/** The terminal tab in which an agent's process runs. */
+export function tabOfProcess(pid: unknown): Tab | undefined {
   const terminal = typeof pid === 'number' && terminalOfProcess(pid);
-  const tab = terminal && tabs.find(({ id }) => `${terminal}::`.startsWith(`${id}::`));
+  return terminal ? useWorkbench.getState().tabs.find(({ id }) => `${terminal}::`.startsWith(`${id}::`)) : undefined;
+}
+
+/** Brings that tab to the front. False when there is none. */
+export function showProcess(pid: unknown): boolean {
+  const tab = tabOfProcess(pid);
   if (!tab) return false;
   showAgent(tab.id);
   return true;

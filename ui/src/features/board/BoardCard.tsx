@@ -52,7 +52,7 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
           <span className="line-clamp-2">{title}</span>
         </button>
       </h3>
-      {sessions && <TaskAgentsChip task={task} sessions={sessions} />}
+      {sessions && <TaskAgentsChip sessions={sessions} />}
       <div className="flex min-w-0 items-center gap-1.5">
         <PriorityBadge priority={priority} />
         {due_date && (

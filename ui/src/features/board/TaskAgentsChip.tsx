@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import type { BacklogTask } from '../../api/backlog.js';
 import { Button } from '../../kit/button.js';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/popover.js';
 import { SessionStatusDot } from '../../shared/agents/SessionStatus.js';
@@ -7,25 +6,18 @@ import { canResumeSession, resumeSession } from '../../shared/agents/agent-sessi
 import { formatAgo } from '../../shared/format/format-time.js';
 import { agentSourceName, knownStatus, sessionStatusLabels } from '../../shared/format/labels.js';
 import { modelLabel } from '../../shared/agents/models.js';
-import { showAgent, showProcess, useWorkbench } from '../../stores/workbench.js';
+import { showProcess, tabOfProcess } from '../../stores/workbench.js';
 import type { CardAgentSession } from './card-agents.js';
 
-/** Moves the user to the agent: to its terminal if one is open, else into the session in the context pane. */
-function openCli(session: CardAgentSession, terminalId: string | undefined) {
-  if (showProcess(session.local?.pid)) return;
-  if (terminalId) showAgent(terminalId);
-  else if (session.local) resumeSession(session.local);
-}
-
-function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSession; terminalId?: string; onOpened: () => void }) {
+function SessionRow({ session, onOpened }: { session: CardAgentSession; onOpened: () => void }) {
   const { userName, cli, model, status, lastEventAt, local } = session;
   const { label } = sessionStatusLabels[knownStatus(status)];
-  const resumable = Boolean(terminalId || (local && canResumeSession(local)));
+  const canOpen = local !== null && (canResumeSession(local) || tabOfProcess(local.pid) !== undefined);
   const whyNot = local ? ', not resumable here' : ', on their machine';
-  const open = () => {
+  function open(): void {
     onOpened();
-    openCli(session, terminalId);
-  };
+    if (local && !showProcess(local.pid)) resumeSession(local);
+  }
   return (
     <li className="flex items-center gap-2.5 rounded-md px-2 py-1">
       <SessionStatusDot status={status} />
@@ -37,10 +29,10 @@ function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSessi
         <span className="block text-sm text-muted-foreground">
           {label}
           {lastEventAt && `, ${formatAgo(lastEventAt)}`}
-          {!resumable && whyNot}
+          {!canOpen && whyNot}
         </span>
       </span>
-      {resumable && (
+      {canOpen && (
         <Button size="sm" onClick={open}>
           Open CLI
         </Button>
@@ -50,18 +42,8 @@ function SessionRow({ session, terminalId, onOpened }: { session: CardAgentSessi
 }
 
 /** Who works on the task: the most urgent session, and all of them in a list. */
-export function TaskAgentsChip({ task, sessions }: { task: BacklogTask; sessions: readonly CardAgentSession[] }) {
+export function TaskAgentsChip({ sessions }: { sessions: readonly CardAgentSession[] }) {
   const [open, setOpen] = useState(false);
-  const terminalId = useWorkbench(
-    ({ tabs }) =>
-      tabs.find(
-        ({ kind, params }) =>
-          kind === 'terminal' &&
-          params?.taskId === task.id &&
-          // Task ids can be the same on both servers.
-          (params.taskUniqId ?? task.uniq_id) === task.uniq_id,
-      )?.id,
-  );
   const [first] = sessions;
   if (!first) return null;
   const { label } = sessionStatusLabels[knownStatus(first.status)];
@@ -81,12 +63,7 @@ export function TaskAgentsChip({ task, sessions }: { task: BacklogTask; sessions
           <h3 className="flex h-6 items-center px-2 text-xs font-medium text-muted-foreground">Agents on this task</h3>
           <ul>
             {sessions.map(session => (
-              <SessionRow
-                key={session.uuid}
-                session={session}
-                {...(terminalId && { terminalId })}
-                onOpened={() => setOpen(false)}
-              />
+              <SessionRow key={session.uuid} session={session} onOpened={() => setOpen(false)} />
             ))}
           </ul>
         </PopoverContent>
