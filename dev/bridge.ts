@@ -34,7 +34,13 @@ export async function openBridge(server: string, live?: string, more?: Partial<B
   const bridge = createBridge({
     ...data,
     uploadTaskFile: () => Promise.reject(new Error('No files here.')),
-    browser: createPreview({ views: NO_VIEWS, settings, getWorkbench: () => null, push: async () => {} }).browser,
+    browser: createPreview({
+      views: NO_VIEWS,
+      settings,
+      getWorkbench: () => null,
+      push: async () => {},
+      isTerminalOpen: () => false,
+    }).browser,
     settings,
     userData,
     version: '1.0.0',

@@ -217,7 +217,13 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   }
 
   // The bridge, through which agents reach the servers and the preview
-  const preview = createPreview({ views: platform.views, settings, getWorkbench, push });
+  const preview = createPreview({
+    views: platform.views,
+    settings,
+    getWorkbench,
+    push,
+    isTerminalOpen: bridgeId => terminals.isTerminalOpen(bridgeId),
+  });
   const bridge = createBridge({
     dataRequest: data.dataRequest,
     v4Connection: data.v4Connection,

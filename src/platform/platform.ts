@@ -229,6 +229,8 @@ export interface View extends MenuPage {
   readonly loading: boolean;
   /** What could not be loaded and why, while the browser shows its error page in its place. */
   readonly failure: Pick<LoadError, 'url' | 'name'> | null;
+  /** The user has clicked in the page, pressed a key there or taken it somewhere. */
+  readonly touched: boolean;
   /** Resolves when the page has loaded; fails with the reason, such as "ERR_CONNECTION_REFUSED". */
   load(url: string): Promise<void>;
   reload(): Promise<void>;

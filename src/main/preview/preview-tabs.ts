@@ -32,6 +32,8 @@ export interface PreviewTabsOptions {
   views: Pick<Views, 'get' | 'onOpening'>;
   getWorkbench: () => AppWindow | null;
   push: Push;
+  /** Whether a program still runs in the terminal of which a request has told. */
+  isTerminalOpen: (terminal: string) => boolean;
 }
 
 export type PreviewTabs = ReturnType<typeof createPreviewTabs>;
@@ -55,7 +57,7 @@ function followConsole(view: View): ConsoleEntry[] {
   return log;
 }
 
-export function createPreviewTabs({ views, getWorkbench, push }: PreviewTabsOptions) {
+export function createPreviewTabs({ views, getWorkbench, push, isTerminalOpen }: PreviewTabsOptions) {
   const previews = new Map<string, PreviewTabEntry>();
   /** By tab, not by view: a stop has to outlive the move of its tab to the split view. */
   const stoppedTabs = new Set<string>();
@@ -129,6 +131,10 @@ export function createPreviewTabs({ views, getWorkbench, push }: PreviewTabsOpti
     return tab;
   }
 
+  /** A preview that no agent can reach any more, and that the user has not made their own. */
+  const isLeftBehind = (tab: PreviewTabEntry) =>
+    isOfTerminal(tab) && !isTerminalOpen(tab.requestId) && !tab.view.touched && !stoppedTabs.has(tab.tabId);
+
   /** Has the workbench open a tab, which is the target when this resolves. */
   async function requestPreviewTab(terminal: string, url: string): Promise<void> {
     if (!getWorkbench()) throw new Error('The Quorvel window is not open.');
@@ -137,7 +143,8 @@ export function createPreviewTabs({ views, getWorkbench, push }: PreviewTabsOpti
     const registered = new Promise<true>(resolve => {
       pendingOpen = { requestId, resolve };
     });
-    void push('browser:open', { url, requestId });
+    const left = terminal ? [...previews.values()].find(isLeftBehind) : undefined;
+    void push('browser:open', { url, requestId, tabId: left?.tabId });
     const opened = await within(OPEN_TIMEOUT_MS, registered, false);
     pendingOpen = undefined;
     if (!opened) throw new Error('The preview tab did not open in time.');

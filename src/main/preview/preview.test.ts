@@ -2,7 +2,8 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { newFolder } from '../../../dev/test-folder.js';
-import { BROWSER_LIMITS, PREVIEW_PARTITION } from '../../contract/browser.js';
+import { BROWSER_LIMITS, PREVIEW_PARTITION, type PreviewOpenRequest } from '../../contract/browser.js';
+import type { Push } from '../../contract/channels.js';
 import type { AppWindow, ConsoleEntry, View } from '../../platform/platform.js';
 import { Signal } from '../../system/signal.js';
 import { openSettings } from '../settings.js';
@@ -16,10 +17,14 @@ function workbench() {
   const window = {} as AppWindow;
   const opened: View[] = [];
   const opening = new Signal<[View]>();
+  const terminals = new Set<string>();
+  const asked: PreviewOpenRequest[] = [];
+  const push: Push = async (channel, payload) => void (channel === 'browser:open' && asked.push(payload as PreviewOpenRequest));
   const options = {
     views: { get: (id: number) => opened[id], onOpening: opening.on },
     getWorkbench: () => window,
-    push: async () => {},
+    push,
+    isTerminalOpen: (terminal: string) => terminals.has(terminal),
   };
   const tabs = createPreviewTabs(options);
 
@@ -36,7 +41,7 @@ function workbench() {
     };
   }
   const agentOf = (terminal: string) => createBrowserAgent({ tabs, terminal, push: options.push, evalEnabled: () => false });
-  return { options, tabs, openView, agent: agentOf(''), agentOf };
+  return { options, terminals, asked, tabs, openView, agent: agentOf(''), agentOf };
 }
 
 test('agents act on the tab that was ready last, then on the newest that is left, and only on previews of the workbench', () => {
@@ -63,6 +68,20 @@ test('the preview that an agent in a terminal opened for itself is for that agen
   expect([tabs.target().tabId, tabs.target(terminal).tabId]).toEqual(['mine', 'theirs']);
   tabs.unregister('mine');
   expect(() => tabs.target()).toThrow('No preview is open.');
+});
+
+test('an agent takes over the preview that an ended terminal has left, but none that the user has touched or taken away', async () => {
+  const { terminals, asked, tabs, openView, agentOf } = workbench();
+  const left = { running: {}, stopped: {}, touched: { touched: true }, left: {} };
+  for (const [tabId, more] of Object.entries(left)) tabs.register(tabId, openView(more).id, `terminal of ${tabId}`);
+  for (const terminal of ['terminal of running', 'next']) terminals.add(terminal);
+  tabs.setStopped('stopped', true);
+  const opening = agentOf('next').open(ADDRESS).catch(String);
+  expect(asked).toMatchObject([{ requestId: 'next', tabId: 'left' }]);
+  tabs.register('left', openView({ run: async () => {} }).id, 'next');
+  await opening;
+  void agentOf('another').open(ADDRESS).catch(String);
+  expect(asked[1]).toMatchObject({ requestId: 'another', tabId: undefined });
 });
 
 test('the console has the newest messages of the view, also those from before it was ready', async () => {

@@ -2,6 +2,7 @@
 import type { Push } from '../../contract/channels.js';
 import type { CreatedTerminal, TerminalRequest } from '../../contract/terminal.js';
 import { loadPseudoTerminals, type PseudoTerminal } from '../../system/pseudo-terminal.js';
+import { TERMINAL_VARIABLE } from '../bridge/info.js';
 import { isBusy, programName } from './busy.js';
 import { createOutputFlow, type OutputFlow } from './output-flow.js';
 import { prepareStart, type StartOptions, type TerminalStart } from './terminal-start.js';
@@ -30,6 +31,8 @@ interface TerminalRecord {
   name: string;
   kind: TerminalStart['kind'];
   program: string;
+  /** What its agents tell the bridge; missing without one. */
+  bridgeId: string | undefined;
   lastOutput: string;
   /** Its program has reported that it can only go on once the user has done something. */
   waitsForUser: boolean;
@@ -85,7 +88,8 @@ export function createTerminals({ push, hintLaunch, startOf, ...startOptions }: 
     const pty = spawn({ ...start, ...sizeOf(request.cols, request.rows) });
     const id = nextId++;
     const output = createOutputFlow({ send: data => push('term:data', { id, data }), source: pty });
-    const record = { pty, output, name, kind, program: programName(start.file), lastOutput: '', waitsForUser: false };
+    const [program, bridgeId] = [programName(start.file), start.env[TERMINAL_VARIABLE]];
+    const record = { pty, output, name, kind, program, bridgeId, lastOutput: '', waitsForUser: false };
     sessions.set(id, record);
     pty.onData(text => {
       if (!sessions.has(id)) return; // nobody reads or acknowledges what a killed program says
@@ -128,6 +132,8 @@ export function createTerminals({ push, hintLaunch, startOf, ...startOptions }: 
       for (const id of [...sessions.keys()]) killTerminal(id);
       await Promise.all(ending);
     },
+
+    isTerminalOpen: (bridgeId: string): boolean => [...sessions.values()].some(terminal => terminal.bridgeId === bridgeId),
 
     waitsForUser: (pid: number): boolean =>
       [...sessions.values()].some(({ pty, waitsForUser }) => waitsForUser && pty.pid === pid),

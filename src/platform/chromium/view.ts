@@ -41,6 +41,7 @@ export class ChromiumView implements View {
   destroyed = false;
   failure: View['failure'] = null;
   cancelled = '';
+  touched = false;
   /** What the app has asked for last. */
   #asked = '';
   /** The address that the app itself is about to load. */
@@ -198,7 +199,10 @@ export class ChromiumView implements View {
       listenToPage(frame, this.#corner, {
         leave: url => void this.#mayGo(url, 'page'),
         close: () => void this.closeAsked.emit(),
-        click: () => this.turns.noteClick(),
+        click: () => {
+          this.touched = true;
+          this.turns.noteClick();
+        },
         press: key => {
           this.window.pressed.emit(key);
           this.#tell('pressed', key);

@@ -35,4 +35,11 @@ test("an agent's preview comes to the front, unless the user has just pressed a 
     document.querySelector<HTMLElement>('input, textarea, [tabindex]')!.focus();
     expect(isInFront(), html).toBe(expected);
   }
+
+  const { tabs: before } = useWorkbench.getState();
+  const left = before.at(-2)!;
+  act(() => push('browser:open', { url: 'http://localhost:3000/', requestId: 'next', tabId: left.id }));
+  const { tabs, activeTabId } = useWorkbench.getState();
+  expect([tabs.length, activeTabId]).toEqual([before.length, left.id]);
+  expect(tabs.at(-2)).toMatchObject({ params: { url: 'http://localhost:3000/', agentRequest: 'next' } });
 });

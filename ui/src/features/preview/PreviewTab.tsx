@@ -71,6 +71,7 @@ export function PreviewTab({ tab: { id, title, params = {} } }: { tab: Tab<'prev
     );
   return (
     <DevServerPreview
+      key={params.agentRequest} // the next agent finds nothing of what the last one did here
       tabId={id}
       agentRequestId={params.agentRequest}
       url={params.url ?? ''}
