@@ -518,13 +518,16 @@ describe('links', () => {
       engine.hint({ cli: 'claude_code', cwd: '/code/both', pid, at: start });
       claude(`at-once-${pid}`, asked('Go', { ...at(start + 1000), cwd: '/code/both' }));
     }
-    await engine.scan();
+    claude('next', asked('Go', { ...at(now + 15_000), cwd: '/code/both' }));
+    const listed = await scanned(engine);
+    expect(listed.filter(({ pid }) => pid === 5)).toMatchObject([{ resumeId: 'next' }]);
     const found = [...engine.sessions.values()].map(({ spinoffRef, agentPid }) => [spinoffRef, agentPid]);
     expect(found).toEqual([
       ['work', 1],
       ['qa', 2],
       ['fix', 3],
       [null, 4],
+      [null, 5],
       [null, 5],
     ]);
   });

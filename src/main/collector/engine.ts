@@ -238,9 +238,12 @@ export function createEngine({
     /** The sessions, newest first. */
     list(): SessionSummary[] {
       const time = now();
-      return [...sessions.values()]
+      const list = [...sessions.values()]
         .map(session => toSummary(session, time))
         .sort((a, b) => (b.lastEventAt ?? 0) - (a.lastEventAt ?? 0));
+      // Codex does not tell that its process has left a session for a new one.
+      const newestOf = new Map(list.toReversed().map(({ pid, uuid }) => [pid, uuid]));
+      return list.map(session => (newestOf.get(session.pid) === session.uuid ? session : { ...session, pid: null }));
     },
   };
 }
