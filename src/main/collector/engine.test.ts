@@ -615,8 +615,9 @@ describe('links', () => {
     const worktree = `${repo.folder}-worktrees/ABC-1`;
     repo.git('worktree', 'add', '--quiet', worktree);
     const { engine, claude } = trackedHome();
+    const now = Date.now();
     for (const [i, cwd] of [`${repo.folder}/src`, worktree, '/gone'].entries())
-      claude(`s${i}`, asked('Go', { cwd, ...at(Date.now() - i) }));
+      claude(`s${i}`, asked('Go', { cwd, ...at(now - i) }));
     const sessions = await scanned(engine);
     expect((await createWorkspaces(() => ({ tracking: true, sessions }), Date.now)()).sessions).toMatchObject([
       { root: repo.folder, repo: 'shop', taskRef: null },

@@ -2,11 +2,14 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
 import type { LocalSessionList, WorkspaceSessions } from '../../contract/agents.js';
+import { mapLimit } from '../../system/map-limit.js';
 import { remembered } from '../../system/remembered.js';
 import { run } from '../git/run.js';
 import { GIT_TIMEOUT_MS } from './constants.js';
 
 const REPO_CACHE_TTL_MS = 300_000;
+/** Hundreds of gits at once would slow each other down until they run into their time limit. */
+const LOOKUP_CONCURRENCY = 8;
 
 async function repoFor(cwd: string): Promise<{ root: string; repo: string } | null> {
   const { ok, stdout } = await run('git', cwd, ['rev-parse', '--show-toplevel', '--git-common-dir'], GIT_TIMEOUT_MS);
@@ -23,7 +26,8 @@ export function createWorkspaces(listSessions: () => LocalSessionList, now: () =
   return async function listWorkspaceSessions(): Promise<WorkspaceSessions> {
     const { tracking, sessions } = listSessions();
     const folders = [...new Set(sessions.flatMap(({ cwd }) => cwd ?? []))].filter(folder => existsSync(folder));
-    const facts = new Map(await Promise.all(folders.map(async folder => [folder, await cachedRepoFor(folder)] as const)));
+    const repos = await mapLimit(folders, LOOKUP_CONCURRENCY, cachedRepoFor);
+    const facts = new Map(folders.map((folder, i) => [folder, repos[i]]));
     return {
       tracking,
       sessions: sessions.map(session => ({ ...session, root: session.cwd, repo: null, ...facts.get(session.cwd ?? '') })),

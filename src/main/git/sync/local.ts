@@ -2,6 +2,7 @@
 import { sentenceOf } from '../../../contract/channel.js';
 import type { BranchRow, CurrentBranchState, RepoOverview, WorkingTreeCounts } from '../../../contract/reposync.js';
 import type { StatusEntry } from '../../../contract/taskgit.js';
+import { mapLimit } from '../../../system/map-limit.js';
 import { branches } from '../branches.js';
 import { UNCOUNTED, aheadBehind, localRef, refExists, type AheadBehind } from '../refs.js';
 import { gitOutput, linesOf, run } from '../run.js';
@@ -66,16 +67,6 @@ const parseTrack = (track: string) => ({
   behind: Number(/behind (\d+)/.exec(track)?.[1] ?? 0),
   gone: track.includes('gone'),
 });
-
-async function mapLimit<T, R>(items: T[], limit: number, convert: (item: T) => Promise<R>): Promise<R[]> {
-  const results: R[] = [];
-  const waiting = items.entries(); // shared, so that each item goes to one worker
-  const worker = async () => {
-    for (const [at, item] of waiting) results[at] = await convert(item);
-  };
-  await Promise.all(Array.from({ length: limit }, worker));
-  return results;
-}
 
 /** Fails with git's last error line. */
 export async function localBranches(clone: Clone): Promise<Omit<BranchRow, 'pr'>[]> {

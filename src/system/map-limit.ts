@@ -1,0 +1,10 @@
+/** As `Promise.all` over a `map`, but with so many conversions at a time at most. */
+export async function mapLimit<T, R>(items: T[], limit: number, convert: (item: T) => Promise<R>): Promise<R[]> {
+  const results: R[] = [];
+  const waiting = items.entries(); // shared, so that each item goes to one worker
+  const worker = async () => {
+    for (const [at, item] of waiting) results[at] = await convert(item);
+  };
+  await Promise.all(Array.from({ length: limit }, worker));
+  return results;
+}
