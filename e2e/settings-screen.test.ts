@@ -159,7 +159,11 @@ test('running work ends with the v4 connection or a reload only if the user agre
 
   await app.answer('zenity', 'Reload anyway');
   await Promise.all([page.waitForEvent('load'), press('ctrl+r')]);
+  // Running programs have ended by then, so their page must go even if nothing can be written, as on a full disk.
+  const limitFiles = (bytes: string) => run('prlimit', [`--pid=${app.process.pid}`, `--fsize=${bytes}:`]);
+  expect((await limitFiles('0')).ok).toBe(true);
   await Promise.all([page.waitForEvent('load'), button('Disconnect').click()]);
+  await limitFiles('unlimited');
   await button('Connect').click({ trial: true });
   expect(await running()).toBe(0);
 

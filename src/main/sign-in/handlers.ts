@@ -31,7 +31,11 @@ export const signInHandlers = ({
   },
   async 'live:sign-out'() {
     if (!(await workbench.mayReload('Disconnect v4 and reload the window?'))) return;
-    await data.signOutLive();
-    await workbench.getWorkbench()?.reload();
+    try {
+      await data.signOutLive();
+    } finally {
+      // The page's terminals ended with the user's yes, and would go on looking as if they ran.
+      await workbench.getWorkbench()?.reload();
+    }
   },
 });
