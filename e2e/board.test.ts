@@ -51,6 +51,16 @@ describe.each([
     await drag('Done');
     await expect.poll(stored).toBe(3);
     await expect.poll(cards).toBe('5 7 | 3 | 4 8');
+
+    await button(title).click();
+    const status = page.getByRole('complementary', { name: 'Details' }).getByRole('combobox', { name: 'Status', exact: true });
+    await status.waitFor();
+    server.delay({ method: 'PATCH', path: '/scrum/api/tasks/4/status', times: 1 }, 1500);
+    await drag('New');
+    await status.click(); // the last choice holds, however slow the server was with the one before
+    await page.getByRole('option', { name: 'Doing', exact: true }).click();
+    await expect.poll(cards).toBe('5 7 | 3 4 | 8');
+    expect(stored()).toBe(2);
   });
 });
 

@@ -69,9 +69,6 @@ const patchTaskField = (...field: Parameters<typeof taskFieldRequest>) => reques
 export const saveTaskDescription = (taskId: number, html: string, source: Source) =>
   patchTaskField(taskId, 'description', { description: html, description_format: 'html', mention_ids: [] }, source);
 
-export const setTaskStatus = (taskId: number, statusId: number, source: Source) =>
-  patchTaskField(taskId, 'status', { custom_status_id: statusId }, source);
-
 const projectList =
   <T>(path: string, read: Reader<T>) =>
   (projectId: number, source: Source): Promise<T[]> =>
@@ -102,7 +99,7 @@ export async function startTaskIfNew({ id, custom_status_id, project, source }: 
   if (statuses.find(status => status.id === custom_status_id)?.status_master_id !== STATUS_MASTER_TO_DO) return false;
   const [first] = statuses.filter(status => status.status_master_id === STATUS_MASTER_IN_PROGRESS).sort((a, b) => a.seq - b.seq);
   if (!first) return false;
-  await setTaskStatus(id, first.id, source);
+  await patchTaskField(id, 'status', { custom_status_id: first.id }, source);
   return true;
 }
 

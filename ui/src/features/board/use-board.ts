@@ -6,8 +6,10 @@ import { anyOf } from '../../api/known-changes.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { sourceOf } from '../../api/source.js';
-import { notifyTaskUpdated, setTaskStatus, type TaskStatus } from '../../api/tasks.js';
+import { taskEdits } from '../../api/task-edits.js';
+import type { TaskStatus } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
+import { saveTaskEdit } from '../../shared/tasks/save-task-edit.js';
 import { addTasks, fetchBoardAsFar, fetchSprintBoard, inStatus, placeTask, taskOn } from './board-page.js';
 import type { BoardFilters, BoardPage, StatusGroup } from './board-page.js';
 
@@ -17,12 +19,6 @@ interface Board {
   answer: BoardPage;
   /** That answer with the further tasks and the saved moves since. */
   page: BoardPage;
-}
-
-/** A card that is shown in its new column while the server has not answered yet. */
-interface Move {
-  card: BacklogTask;
-  saved: Promise<unknown>;
 }
 
 /** The tasks of the board. What is on screen stays there until the next answer has come. */
@@ -35,7 +31,8 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     isAbout: change => anyOf('task', sourceOf(project))(change),
   });
   const { value, error, loading, reload, patch } = answer;
-  const [moves, setMoves] = useState<readonly Move[]>([]);
+  /** Cards that are shown in their new columns while the server has not answered yet. */
+  const [moved, setMoved] = useState<readonly BacklogTask[]>([]);
   const [loadingGroup, setLoadingGroup] = useState<StatusGroup | null>(null);
 
   if (board && board.project !== project) setBoard(null);
@@ -59,15 +56,13 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     if (!board) return;
     const { source } = board.project;
     const card = inStatus(task, status);
-    // Moves of one card are sent in turn, or the first could arrive last.
-    const before = moves.findLast(other => other.card.source === source && other.card.id === task.id);
-    const saved = Promise.allSettled([before?.saved]).then(() => saveByHand(() => setTaskStatus(task.id, status.id, source)));
-    setMoves(now => [...now, { card, saved }]);
-    try {
-      await saved;
+    const showSaved = () => {
       setBoard(now => (now?.project.source === source ? { ...now, page: placeTask(now.page, card) } : now));
       patch(now => now); // an answer that is on its way may be from before the move
-      notifyTaskUpdated(task.id, source);
+    };
+    setMoved(now => [...now, card]);
+    try {
+      await saveByHand(() => saveTaskEdit(task.id, source, taskEdits.status(String(status.id), [status]), showSaved));
     } catch (e) {
       setBoard(now => {
         const back = now?.project.source === source && taskOn(now.page, task.id);
@@ -75,14 +70,13 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
       });
       toast.error(`Could not move #${task.case_no}: ${sentenceOf(e)}`);
     }
-    setMoves(now => now.filter(other => other.card !== card));
+    setMoved(now => now.filter(other => other !== card));
   }
 
   const page = useMemo(() => {
     if (!board) return undefined;
-    const cards = moves.map(({ card }) => card).filter(({ source }) => source === board.project.source);
-    return cards.reduce(placeTask, board.page);
-  }, [board, moves]);
+    return moved.filter(({ source }) => source === board.project.source).reduce(placeTask, board.page);
+  }, [board, moved]);
   // After a failed load with new filters the old board is hidden, or it would look like their result.
   return { page: error && !value ? undefined : page, error, loading, reload, loadMore, loadingGroup, move };
 }
