@@ -13,6 +13,9 @@ const tab = (name: string) => page.getByRole('tab', { name, exact: true });
 const seen = (text: string) => page.getByText(text, { exact: true }).filter({ visible: true }).first();
 
 test('each screen shows what was changed meanwhile, and asks once, when it comes back into sight', async () => {
+  const { tasks, todos, wiki, projects } = desktop.world;
+  const { team } = projects.need(11);
+  projects.need(11).team = team.filter(({ id }) => id !== 9);
   await startAnew();
   const screens = { Tasks: 'New title', Board: 'New title', 'To-dos': 'New to-do by phone', Wiki: 'New name' };
   for (const name of Object.keys(screens)) await button(name).click();
@@ -22,8 +25,9 @@ test('each screen shows what was changed meanwhile, and asks once, when it comes
   await tab('Home').click();
 
   await timePasses();
-  const { tasks, todos, wiki, projects } = desktop.world;
   tasks.need(4).title = 'New title';
+  projects.need(11).team = team; // somebody joins, and gets the task
+  tasks.need(4).assign_to = 9;
   todos.add({ user_id: 7, label: 'New to-do by phone', position: 1, created: '2026-05-10T12:00:00Z', is_completed: false, completed_at: null }); // prettier-ignore
   wiki.spaces.need(1).name = 'New name';
   projects.need(12).name = 'New project name';
@@ -36,6 +40,7 @@ test('each screen shows what was changed meanwhile, and asks once, when it comes
   expect(desktop.counts({ path: '/scrum/api/todos' }).calls).toEqual({ 'GET /scrum/api/todos': 1 });
   await tab('Fix login').click();
   await page.getByRole('heading', { name: 'New title', exact: true }).waitFor();
+  await page.getByRole('combobox', { name: 'Assignee' }).getByText('Cy Orr').waitFor();
 
   // The tab in front learns it when the user comes back from another window.
   await timePasses();
