@@ -184,6 +184,12 @@ export function useEarlierDraft<T>(key: string): EarlierDraft<T> | undefined {
 /** For Cancel. */
 export const discardDraft = (key: string): void => putDraft(key, undefined);
 
+/** What was chosen in a form belongs to the text in its fields `texts`. Without one, it would be taken for the next text. */
+export function discardChoicesAlone(key: string, ...texts: string[]): void {
+  const form = recordOf(draftOf(key)?.value);
+  if (!texts.some(name => form[name])) discardDraft(key);
+}
+
 const keysOf = (record: string) => Object.keys(useDrafts.getState().drafts).filter(key => key.endsWith(` ${record}`));
 
 /** Whether something of a record, such as "task qd 4", was changed and not saved. */

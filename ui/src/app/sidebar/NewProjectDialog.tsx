@@ -1,4 +1,4 @@
-import { useId, useState, type FormEvent, type KeyboardEvent, type SyntheticEvent } from 'react';
+import { useEffect, useId, useState, type FormEvent, type KeyboardEvent, type SyntheticEvent } from 'react';
 import { Plus } from 'lucide-react';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
 import { recordOf } from '#contract/values.js';
@@ -14,6 +14,7 @@ import { TextField } from '../../kit/text-field.js';
 import { toast } from '../../kit/toaster.js';
 import { UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
+import { discardChoicesAlone } from '../../stores/drafts.js';
 import {
   PROJECT_DESCRIPTION_MAX_CHARS,
   PROJECT_NAME_MAX_CHARS,
@@ -32,11 +33,13 @@ interface NewProject {
   description: string;
   source: Source;
 }
+const DRAFT_KEY = 'new project';
 const NO_PROJECT: NewProject = { name: '', ownShortName: null, description: '', source: SOURCE_DESKTOP };
 
 function NewProjectForm({ onDone }: { onDone: () => void }) {
   const formId = useId();
-  const draft = useSentDraft('new project', NO_PROJECT);
+  useEffect(() => () => discardChoicesAlone(DRAFT_KEY, 'name', 'ownShortName', 'description'), []);
+  const draft = useSentDraft(DRAFT_KEY, NO_PROJECT);
   const { name, ownShortName, description, source } = draft.value;
   const change = (fields: Partial<NewProject>) => draft.setValue(now => ({ ...now, ...fields }));
   const [error, setError] = useState<string | null>(null);

@@ -1,9 +1,14 @@
 // @vitest-environment happy-dom
+import { render } from '@testing-library/react';
+import { createElement } from 'react';
 import { expect, test } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { refreshProjects } from '../../stores/use-project.js';
+import { KitProvider } from '../../kit/provider.js';
+import { draftOf, putDraft } from '../../stores/drafts.js';
 import { useWorkbench } from '../../stores/workbench.js';
+import { NewProjectDialog } from './NewProjectDialog.js';
 import { createProject, deriveShortName, newProjectProblem } from './new-project.js';
 
 test.each([
@@ -58,4 +63,15 @@ test('a new project stays when a list that was asked for earlier arrives', async
   await early;
   const { project, projects } = useWorkbench.getState();
   expect([project?.uniqId, projects.map(({ uniqId }) => uniqId)]).toEqual(['new', ['a', 'new']]);
+});
+
+test.each([
+  [{ source: 'v4' }, false],
+  [{ source: 'v4', name: 'Harbour map' }, true],
+])('when the dialog closes with %j, it is kept: %s', (value, isKept) => {
+  putDraft('new project', { value, from: {} });
+  const dialog = (open: boolean) =>
+    createElement(KitProvider, null, createElement(NewProjectDialog, { open, onOpenChange: () => {} }));
+  render(dialog(true)).rerender(dialog(false));
+  expect(draftOf('new project') !== undefined).toBe(isKept);
 });

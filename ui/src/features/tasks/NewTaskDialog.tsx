@@ -13,7 +13,7 @@ import { useAgentProfiles } from '../../shared/agents/agent-profiles.js';
 import { UnsavedEntries, UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useEntries } from '../../shared/fields/use-entries.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
-import { discardDraft, draftOf, shownValue } from '../../stores/drafts.js';
+import { discardChoicesAlone, discardDraft, draftOf } from '../../stores/drafts.js';
 import { useSentKeys } from '../../stores/sent-drafts.js';
 import {
   DESCRIPTION_MAX,
@@ -177,12 +177,6 @@ export function NewTaskDialog({ open, onOpenChange, ...props }: NewTaskDialogPro
   );
 }
 
-/** "Create another" leaves its choices for the next task, and not for one of another day. */
-function discardChoicesAlone(key: string): void {
-  const { title, description } = shownValue(draftOf(key), NEW_TASK_DEFAULTS);
-  if (!title && !description) discardDraft(key);
-}
-
 /**
  * What was typed stays when the dialog closes. A change of the current project starts the form afresh, but a task that is still
  * on its way stays, as the server may refuse it.
@@ -192,7 +186,8 @@ export function useFormOfProject(project: ProjectDetail | null): void {
   const last = useRef<string>(null);
   useEffect(() => {
     if (!key || key === last.current) return;
-    if (!last.current) discardChoicesAlone(key);
+    // "Create another" leaves its choices for the next task, and not for one of another day.
+    if (!last.current) discardChoicesAlone(key, 'title', 'description');
     else if (!useSentKeys.getState().keys.includes(last.current)) discardDraft(last.current);
     last.current = key;
   }, [key]);
