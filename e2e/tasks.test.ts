@@ -100,7 +100,7 @@ test('taking the ticks off all tasks leaves none on those that a search keeps ou
   await expect.poll(() => page.getByText(/selected$/).count()).toBe(0);
 });
 
-test('what another project does not know is no longer filtered by', async () => {
+test('what the project does not know, or no longer knows, is not filtered by', async () => {
   await filter('Assignee').click();
   await page.getByRole('checkbox', { name: 'Bo Ray' }).click();
   await page.getByRole('checkbox', { name: 'Cy Orr' }).click();
@@ -108,6 +108,11 @@ test('what another project does not know is no longer filtered by', async () => 
   await filter('Assignee 2').waitFor();
   await goTo('Beta');
   await filter('Assignee 1').waitFor();
+
+  const beta = desktop.world.projects.need(12);
+  beta.team = beta.team.filter(({ id }) => id !== 8); // he leaves the project
+  await choose('Quick filter', 'Starred');
+  await filter('Assignee').waitFor();
 });
 
 test('a click shows a task beside the list, and a double click opens it, wherever its row has gone', async () => {

@@ -38,10 +38,12 @@ export function TasksView() {
   const list = useRef<HTMLDivElement>(null);
   const hold = useCallback((above: HTMLDivElement) => holdRows(above, list), []);
 
-  const [filteredIn, setFilteredIn] = useState(project);
-  if (data && filteredIn !== project) {
-    setFilteredIn(project);
-    choose({ filters: knownFilters(data.filterOptions, filters) });
+  // Each answer brings its own choices: a person may have left the project, or a status may have gone.
+  const offered = data?.filterOptions;
+  const [filteredBy, setFilteredBy] = useState(offered);
+  if (offered && filteredBy !== offered) {
+    setFilteredBy(offered);
+    choose({ filters: knownFilters(offered, filters) });
   }
 
   const groups = useMemo(() => (data ? taskGroups(groupedBy, data) : []), [data, groupedBy]);
@@ -59,7 +61,7 @@ export function TasksView() {
         <TaskToolbar
           choices={choices}
           onChoose={choose}
-          filterOptions={data?.filterOptions}
+          filterOptions={offered}
           taskCount={data && !backlog.loading ? data.grandTotal : null}
           onNewTask={project ? newTask : undefined}
         />
