@@ -275,6 +275,18 @@ test('the explorer keeps the two servers apart, also when one of them fails', as
   await button('Expand Alpha').waitFor();
   await page.getByRole('region', { name: 'Favourites' }).getByText(titles[1]!).waitFor();
 
+  // "Reload" also finds what is new in a level that is closed in the tree.
+  await button('Expand Alpha').click();
+  await button('Collapse Alpha').click();
+  await button('Collapse Vega').click();
+  for (const server of [desktop, v4]) server.world.wiki.pages.add({ ...firstPage(server), title: `New on ${server.url}` });
+  await button('Reload').click();
+  await page.getByText(`New on ${v4.url}`).waitFor();
+  await button('Expand Alpha').click();
+  await page.getByText(`New on ${desktop.url}`).waitFor();
+  await button('Collapse Alpha').click();
+  await button('Expand Vega').click();
+
   v4.fail({ path: `${API}/**` }, { status: 500, error: 'The wiki is down.' });
   await button('Reload').click();
   await page.getByRole('region', { name: 'v4 production' }).getByText('The wiki is down.').waitFor();

@@ -94,11 +94,13 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
     );
   }
 
-  /** Reads the expanded levels again. They stay in sight meanwhile. */
+  /** Reads the levels in sight again, which stay there meanwhile. The others are loaded anew when they are opened. */
   function refresh(): void {
     asked.current = thisMoment();
-    void loadLevels([...expanded.values()]).then(keep);
-    if (selected && !children.has(nodeKey(selected))) expand(selected);
+    const inSight = new Map(expanded);
+    if (selected) inSight.set(nodeKey(selected), selected);
+    setChildren(known => new Map([...known].filter(([key]) => inSight.has(key))));
+    void loadLevels([...inSight.values()]).then(keep);
   }
   useRenewal({ asked, isAbout: ({ kind }) => kind === 'wiki', renew: refresh });
 
