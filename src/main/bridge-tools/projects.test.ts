@@ -121,8 +121,11 @@ const cases: ToolCall[] = [
   ],
   [
     'list_users',
-    { limit: 2 },
-    { sent: ['GET /users/api/members?page=1'], answer: { items: [{ name: 'Ann Lee', is_client: false }, { id: 8 }], total: 3 } },
+    { page: 2 }, // the servers' pages have 50 people
+    { sent: ['GET /users/api/members?page=2'], answer: { items: { length: 40 }, total: 90 } },
+    ({ world: { people } }) => {
+      while (people.size < 90) people.add(people.need(8));
+    },
   ],
   ['get_user', { user_id: '9' }, { sent: ['GET /users/api/member-detail?user_id=9'], answer: { is_client: true, phone: null } }],
   [

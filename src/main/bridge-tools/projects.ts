@@ -279,13 +279,13 @@ export const projectTools = [
   tool({
     name: 'list_users',
     description: 'List the people in the company, optionally matching a name or email, paged.',
-    input: { search: optionalText, page, limit },
-    async run({ search, page = 1, limit = 20 }, client) {
+    input: { search: optionalText, page },
+    async run({ search, page = 1 }, client) {
       const { users, total } = await client.api<{ users?: MemberRow[]; total?: number }>({
         path: '/users/api/members',
         query: { search, page },
       });
-      return { items: (users ?? []).slice(0, limit).map(userView), total, page };
+      return { items: (users ?? []).map(userView), total, page };
     },
   }),
   tool({
