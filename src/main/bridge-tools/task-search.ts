@@ -91,7 +91,7 @@ async function searchProjects(client: ToolClient, { query, matches, projects, en
 }
 
 /** ALP-412, or #412 where the project is known. */
-const TASK_NUMBER = /^(?:#|([^\s-]+)-)(\d+)$/;
+const TASK_NUMBER = /^(?:#|(.+)-)(\d+)$/;
 
 /** The task that people call by this number. It is counted within the project, and leads to another task if taken for an id. */
 async function findByNumber(client: ToolClient, { q = '', project_id }: TaskFilter): Promise<TaskRow[]> {

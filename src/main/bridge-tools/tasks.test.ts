@@ -38,9 +38,12 @@ const cases: ToolCall[] = [
   // A task is called by its number within the project, which is the id of another one.
   [
     'search_tasks',
-    { q: ' alp-9 ', status: 'closed' },
+    { q: ' al p-9 ', status: 'closed' },
     { sent: [...PROJECTS, backlog('include_features=1&project_id=11')], answer: { items: [{ id: 1001, key: '#9' }], total: 1 } },
-    server => server.grow('tasks', 9),
+    server => {
+      server.grow('tasks', 9);
+      server.world.projects.need(11).shortName = 'AL P';
+    },
   ],
   [
     'search_tasks',
