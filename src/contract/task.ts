@@ -21,5 +21,8 @@ export const task = fields({
 export const taskKeyOf = (task: { case_no?: number; project?: { short_name?: string | null } | null }): string =>
   task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
 
+/** As long as the description of a new task may be, and as much of one as agents read. */
+export const DESCRIPTION_MAX = 20_000;
+
 /** The name of a task type that stands for bugs. Each project names its own types. */
 export const BUG_TYPE_PATTERN = /bug|defect/i;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { escapeHtml } from '../../contract/escape-html.js';
-import { inline, markdownToHtml, pageText } from './markdown.js';
+import { textOfHtml } from '../../contract/html-text.js';
+import { inline, markdownToHtml } from './markdown.js';
 
 test.each([
   ['**a** *b* `c` [d](https://e.test/f)', '<strong>a</strong> <em>b</em> <code>c</code> <a href="https://e.test/f">d</a>'],
@@ -22,13 +23,9 @@ test.each([
   ['', ''],
 ])('the text %j', (markdown, html) => expect(markdownToHtml(markdown)).toBe(html));
 
-test('a page reads as text, rows and code by the line', () => {
-  expect(pageText('<table><tr><td>a</td></tr><tr><td>b</td></tr></table><pre>c &amp;lt; d</pre>e')).toBe('a\nb\nc < d\ne');
-});
-
 test.each(['[', '](', '[a](https://', '*', '`a', '# '])('a text of nothing but %j is converted at once', piece => {
   const text = piece.repeat(200_000 / piece.length);
   const before = process.cpuUsage(); // unlike the clock, it does not count the work of others
-  pageText(markdownToHtml(text));
+  textOfHtml(markdownToHtml(text));
   expect(process.cpuUsage(before).user).toBeLessThan(2_000_000); // microseconds; it took 20 s and more
 });

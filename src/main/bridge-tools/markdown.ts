@@ -1,6 +1,5 @@
-// Agents write Markdown and read plain text, the wiki keeps HTML. The dialect is small: lists have one level, HTML stays text.
+// Agents write Markdown, the wiki keeps HTML. The dialect is small: lists have one level, HTML stays text.
 import { escapeHtml } from '../../contract/escape-html.js';
-import { textOfHtml } from './views.js';
 
 /** Inline Markdown of escaped text. Code and the addresses of links stay as they are written. */
 export function inline(escaped: string): string {
@@ -92,6 +91,3 @@ export function markdownToHtml(markdown = ''): string {
   endBlocks();
   return html.join('\n');
 }
-
-/** All text of a stored page. */
-export const pageText = (html: string | null | undefined) => textOfHtml(html, 'p|li|div|h\\d|tr|pre');

@@ -1,5 +1,6 @@
 // The backlog's hierarchy (an Epic holds Features, a Feature Stories, a Story Tasks) and sprints.
 import { z } from 'zod';
+import { DESCRIPTION_MAX } from '../../contract/task.js';
 import { isRefusal, requireRecord, type ToolClient } from './client.js';
 import { day, optionalText, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow } from './records.js';
@@ -141,7 +142,7 @@ export const scrumTools = [
     input: { epic_id: z.string().describe('Epic numeric id or uniq_id'), include_tree: z.boolean().optional() },
     async run({ epic_id, include_tree }, client) {
       const task = await client.task(epic_id);
-      const epic = { ...taskView(task), description: plainText(task.message) };
+      const epic = { ...taskView(task), description: plainText(task.message, DESCRIPTION_MAX) };
       if (include_tree === false) return epic;
       const query = { project_id: epic.project_id, epic: epic.id, include_features: 1, group_by: 'none', page_size: TREE_PAGE };
       const { rows, hasMore } = await readBacklog(client, query);

@@ -390,17 +390,19 @@ test('projects that give no answer cost a search only their own tasks', async ()
   ]);
 });
 
-test('a task with many comments is previewed, and one comment read whole', async () => {
+test('a long description and many comments are previewed, and one comment is read whole', async () => {
   const long = 'x'.repeat(5000);
   const prepare = (server: StandIn) => {
+    server.world.tasks.need(4).message = long.repeat(5);
     for (let n = 3; n <= 12; n++)
       server.world.comments.add({ task_id: 4, user_id: 7, body: long, created: '2026-01-01T00:00:00.000Z' });
   };
   const task = (await table.run('get_task', { task_id: '4' }, prepare)).answer as {
     recent_comments: { id: number; body: string }[];
   };
-  expect(task).toMatchObject({ comment_count: 12 });
-  expect(task.recent_comments.map(c => [c.id, c.body.length])).toEqual([12, 11, 10, 9, 8].map(id => [id, 4000]));
+  expect(task).toMatchObject({ comment_count: 12, description: `${'x'.repeat(20_000)}...` });
+  const preview = `${'x'.repeat(4000)}...`;
+  expect(task.recent_comments.map(c => [c.id, c.body])).toEqual([12, 11, 10, 9, 8].map(id => [id, preview]));
   const comment = (await table.run('get_task_comment', { task_id: '4', comment_id: 12 }, prepare)).answer;
   expect(comment).toMatchObject({ body: long });
 });

@@ -1,5 +1,6 @@
 // Finding, reading, creating and updating tasks.
 import { z } from 'zod';
+import { DESCRIPTION_MAX } from '../../contract/task.js';
 import { requireRecord, type ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow, TaskType } from './records.js';
@@ -97,7 +98,7 @@ export const taskTools = [
       return {
         ...taskView(task),
         project: project ? { id: project.id, uniq_id: project.uniq_id, name: project.name } : null,
-        description: plainText(task.message),
+        description: plainText(task.message, DESCRIPTION_MAX),
         parent: parent ? { id: parent.id, key: `#${parent.case_no}`, title: parent.title } : null,
         subtasks: subtasks.map(s => ({ id: s.id, key: `#${s.case_no}`, title: s.title, status: s.status_name })),
         dependencies: (task.dependencies ?? []).map(d => ({

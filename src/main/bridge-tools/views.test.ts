@@ -6,14 +6,23 @@ test.each([
   ['<p>a</p><p>b</p>', 'a\nb'],
   ['a<BR />b<br>c', 'a\nb\nc'],
   ['<h2 class="x">T</h2><ul><li>1</li>\n\n\n<li>2</li></ul>', 'T\n1\n\n2'],
-  ['&amp;lt;b&gt; &quot;&#39;&#039;&nbsp;x ', `<b> "'' x`],
+  ['<p>&amp;lt;b&gt; &quot;&#39;&#039;&nbsp;x </p>', `<b> "'' x`],
   ['1 < 2 <b>and</b> 3 < 4', '1 and 3 < 4'],
+  [
+    '1 &lt; 2 <a class="x" href="https://e.test/?a&amp;b">and <b>so on</b></a><a>.</a>',
+    '1 < 2 [and so on](https://e.test/?a&b).',
+  ],
+  [
+    '<table><tr><td><p>Timeout</p></td> <td>1234</td></tr><tr><th>b</th></tr></table><pre>c\n  d</pre>e',
+    'Timeout | 1234\nb\nc\n  d\ne',
+  ],
+  ['Return `Map<string, User>` if n < 3 or n > 9\n\n- `&lt;`', 'Return `Map<string, User>` if n < 3 or n > 9\n\n- `&lt;`'],
   [null, ''],
 ])('%j reads as %j', (html, text) => expect(plainText(html)).toBe(text));
 
-test('a long line of "<" is read at once', () => {
+test.each(['<', '<img '])('a long line of nothing but %j is read at once', piece => {
   const started = performance.now();
-  expect(plainText('<'.repeat(200_000), Infinity)).toHaveLength(200_000);
+  expect(plainText(`${piece.repeat(40_000)}.`, Infinity)).toHaveLength(piece.length * 40_000 + 1);
   expect(performance.now() - started).toBeLessThan(2000);
 });
 

@@ -1,5 +1,6 @@
 // Server records in the words and units that agents get, and back.
-import { cut } from '../../contract/text.js';
+import { writtenText } from '../../contract/html-text.js';
+import { shorten } from '../../contract/text.js';
 import { requireRecord } from './client.js';
 import type { Comment, RelatedTask, TaskRow } from './records.js';
 
@@ -26,27 +27,10 @@ const STATUS_MASTERS = new Map([
 ]);
 
 export const SECONDS_PER_HOUR = 3600;
-const PLAIN_TEXT_LIMIT = 4000;
+const COMMENT_LIMIT = 4000;
 
-/** The text of server HTML. `lineEnds` are the elements that end a line, as a pattern. */
-export function textOfHtml(html: unknown, lineEnds = 'p|li|div|h\\d'): string {
-  const broken = String(html || '')
-    .replace(/<br\s*\/?>/gi, '\n')
-    .replace(new RegExp(`</(?:${lineEnds})>`, 'gi'), '\n');
-  // Beyond the last ">" no tag can end: a long run of "<" there would be searched once for each.
-  const end = broken.lastIndexOf('>') + 1;
-  return (broken.slice(0, end).replace(/<[^>]*>/g, '') + broken.slice(end))
-    .replaceAll('&nbsp;', ' ')
-    .replaceAll('&amp;', '&')
-    .replaceAll('&lt;', '<')
-    .replaceAll('&gt;', '>')
-    .replaceAll('&quot;', '"')
-    .replace(/&#0?39;/g, "'")
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
-}
-
-export const plainText = (html: unknown, limit = PLAIN_TEXT_LIMIT) => cut(textOfHtml(html), limit);
+/** A description or a comment, with three dots where it was cut. */
+export const plainText = (stored: string | null | undefined, limit = COMMENT_LIMIT) => shorten(writtenText(stored ?? ''), limit);
 
 export function priorityCode(word: string): number {
   const code = PRIORITY_CODES.get(word.trim().toLowerCase());

@@ -1,9 +1,10 @@
 // What people do around a wiki page: comments, action items, watches and reviews.
 import { z } from 'zod';
 import { escapeHtml } from '../../contract/escape-html.js';
+import { textOfHtml } from '../../contract/html-text.js';
 import type { ToolClient } from './client.js';
 import { day, text, whole } from './inputs.js';
-import { inline, pageText } from './markdown.js';
+import { inline } from './markdown.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import { tool } from './tool.js';
 import { actionItems, readWikiRows, setActionItemDone, writeWiki } from './wiki-pages.js';
@@ -62,7 +63,7 @@ export const wikiCollabTools = [
         created,
         resolved: Boolean(is_resolved),
         quote: anchor_text || undefined,
-        text: pageText(body),
+        text: textOfHtml(body ?? ''),
       }));
     },
   }),

@@ -5,7 +5,7 @@ import { taskKeyOf } from '#contract/task.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { oneLine, promptData, promptName, PROMPT_DATA_RULE } from '#contract/prompt-data.js';
-import { wordsOf } from '../../shared/markup/html-text.js';
+import { writtenText } from '#contract/html-text.js';
 import { BRIEF_HANDOFF_RULES, BRIEF_START_RULES, BRIEF_WORK_RULES, PURPOSE_BRIEFS } from './brief-texts.js';
 import type { AgentPurpose } from './purposes.js';
 
@@ -48,7 +48,7 @@ export interface BriefInput {
 
 /** The words of a description in quotes; empty when it has none. */
 export function quotedWords(html: string | null | undefined, max: number): string {
-  const words = oneLine(wordsOf(html ?? ''));
+  const words = oneLine(writtenText(html ?? ''));
   return words && promptData(words, max);
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
+import { DESCRIPTION_MAX } from '#contract/task.js';
 import { endHand } from '../../api/hand-rests.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import type { NewTask } from '../../api/tasks.js';
@@ -16,7 +17,6 @@ import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { discardChoicesAlone, discardDraft, draftOf } from '../../stores/drafts.js';
 import { useSentKeys } from '../../stores/sent-drafts.js';
 import {
-  DESCRIPTION_MAX,
   NEW_TASK_DEFAULTS,
   createTask,
   newTaskProblems,

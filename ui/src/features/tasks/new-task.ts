@@ -4,11 +4,10 @@ import type { BacklogPage } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle } from '../../api/task-fields.js';
 import { addTask, notifyTaskUpdated, type NewTask, type TaskType } from '../../api/tasks.js';
-import { typedToHtml } from '../../shared/markup/html-text.js';
+import { typedToHtml } from '#contract/html-text.js';
 import { toast } from '../../kit/toaster.js';
 import { assignTaskAgent } from '../../shared/agents/task-agents.js';
 
-export const DESCRIPTION_MAX = 20_000;
 /** The choice that leaves a field to the server. */
 export const NONE = 'none';
 

@@ -3,7 +3,7 @@ import { Pencil } from 'lucide-react';
 import { Button } from '../../kit/button.js';
 import { focusIfLost } from '../../kit/focus-return.js';
 import type { Source } from '../../api/source.js';
-import { isHtml } from '../markup/html-text.js';
+import { isHtml } from '#contract/html-text.js';
 import { WrittenText } from '../markup/WrittenText.js';
 import { useEditorPlace, useNewerValue } from '../../stores/drafts.js';
 import { NewerValueNote, UnsureNote } from './DraftNotes.js';

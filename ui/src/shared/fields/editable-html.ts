@@ -1,6 +1,6 @@
 // Pictures, frames, drawings and checkboxes are not shown in descriptions, but correcting a word beside one must not delete it
 // for everybody. While the text is edited, a small named box stands in for each; what is saved has the original markup again.
-import { isHtml, untaggedToHtml } from '../markup/html-text.js';
+import { isHtml, untaggedToHtml } from '#contract/html-text.js';
 import { sanitizeHtml } from '../markup/sanitize-html.js';
 
 const NAMES: Record<string, string> = {

@@ -1,0 +1,66 @@
+// Texts of people and agents are stored as HTML, or as they were typed: the server takes both.
+import { escapeHtml } from './escape-html.js';
+
+/**
+ * A block without an end reaches to the end of the text. It begins a line, or three backticks in HTML would hide its end tags.
+ * A quoted line may be one of code, as in a review note.
+ */
+const CODE = /(?<=^|\n)[ \t]*(?:(`{3,})[^]*?(?:\1|$)|>.*)|`[^`\n]+`/g;
+const END_TAG = /<\/(p|div|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote)\s*>/i;
+const EMPTY_TAG = /<(br|img)(\s[^>]*)?\/?>/i;
+
+/** In "the <div> is missing" a tag is only spoken of, and would vanish from the screen. HTML also ends its elements. */
+export function isHtml(text: string): boolean {
+  const written = text.replace(CODE, '');
+  const tags = written.slice(0, written.lastIndexOf('>') + 1); // a long run of "<img " behind it would take seconds
+  return END_TAG.test(tags) || EMPTY_TAG.test(tags);
+}
+
+/** For what was typed as plain text and is stored as HTML: it reads as it was typed, each line as a paragraph. */
+export function typedToHtml(text: string): string {
+  if (!text.trim()) return '';
+  const paragraphOf = (line: string) => {
+    const kept = escapeHtml(line).replace(/^ +| {2,}/g, spaces => '&nbsp;'.repeat(spaces.length));
+    return `<p>${kept || '<br>'}</p>`;
+  };
+  return text.trim().split(/\r?\n/).map(paragraphOf).join('');
+}
+
+/**
+ * For an editor of HTML that is to open a text without a tag. Such a text can come from that editor, and then has entities
+ * already, so only tags are escaped.
+ */
+export const untaggedToHtml = (text: string): string => text.replaceAll('<', '&lt;').replace(/\r?\n/g, '<br>');
+
+const ENDS_LINE = /^<(?:br|\/(?:p|li|div|h\d|tr|pre))\b/i;
+
+/** What HTML says, for agents: lines as they are seen, cells parted by " | ", and links with their address, as in Markdown. */
+export function textOfHtml(html: string): string {
+  // Beyond the last ">" no tag can end: a long run of "<" there would be searched once for each.
+  const end = html.lastIndexOf('>') + 1;
+  let address = '';
+  const textOfTag = (tag: string) => {
+    if (/^<a\b/i.test(tag)) {
+      address = /\shref="(https?:[^"]*)"/i.exec(tag)?.[1] ?? '';
+      return address && '[';
+    }
+    if (/^<\/a\b/i.test(tag)) return address && `](${address})`;
+    return ENDS_LINE.test(tag) ? '\n' : '';
+  };
+  const text = html
+    .slice(0, end)
+    .replace(/(?:<\/p>\s*)?<\/t[dh]>\s*(?=<t[dh]\b)/gi, ' | ')
+    .replace(/<[^>]*>/g, textOfTag);
+  return (text + html.slice(end))
+    .replaceAll('&nbsp;', ' ')
+    .replaceAll('&amp;', '&')
+    .replaceAll('&lt;', '<')
+    .replaceAll('&gt;', '>')
+    .replaceAll('&quot;', '"')
+    .replace(/&#0?39;/g, "'")
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+}
+
+/** A description or a comment as agents read it. What is no HTML was written as Markdown, and stays as it is. */
+export const writtenText = (stored: string): string => (isHtml(stored) ? textOfHtml(stored) : stored.trim());
