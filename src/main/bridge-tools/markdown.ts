@@ -42,15 +42,18 @@ export function markdownToHtml(markdown = ''): string {
   let list = '';
   let paragraph: string[] = [];
   let code: string[] | undefined;
+  /** Of the code block: below a step, all of it is indented. */
+  let indent = '';
 
   const endParagraph = () => {
     if (paragraph.length > 0) html.push(`<p>${paragraph.map(inlineLine).join('<br>')}</p>`);
     paragraph = [];
   };
-  const startList = (kind: string) => {
+  /** `first` is the number of the item: code or a list between two steps ends theirs, and the next one goes on from there. */
+  const startList = (kind: string, first = 1) => {
     if (list === kind) return;
     if (list) html.push(`</${list}>`);
-    if (kind) html.push(`<${kind}>`);
+    if (kind) html.push(first === 1 ? `<${kind}>` : `<${kind} start="${first}">`);
     list = kind;
   };
   const endBlocks = () => {
@@ -63,29 +66,32 @@ export function markdownToHtml(markdown = ''): string {
   };
 
   for (const line of markdown.split(/\r\n?|\n/)) {
-    const fence = line.startsWith('```');
     if (code) {
-      if (fence) endCode();
-      else code.push(line);
+      const written = line.startsWith(indent) ? line.slice(indent.length) : line;
+      if (written.startsWith('```')) endCode();
+      else code.push(written);
       continue;
     }
+    const fence = /^(\s*)```/.exec(line);
     const heading = /^(#{1,6})\s+(.*)$/s.exec(line);
     const item = /^\s*(?:[-*]|(\d+)[.)])\s+(.*)$/s.exec(line);
     if (fence) {
       endBlocks();
       code = [];
+      indent = fence[1]!;
     } else if (heading) {
       endBlocks();
       const level = heading[1]!.length;
       html.push(`<h${level}>${inlineLine(heading[2]!)}</h${level}>`);
     } else if (item) {
       endParagraph();
-      startList(item[1] ? 'ol' : 'ul');
+      if (item[1]) startList('ol', Number(item[1]));
+      else startList('ul');
       html.push(`<li>${inlineLine(item[2]!)}</li>`);
     } else if (line.trim()) {
       startList('');
       paragraph.push(line);
-    } else endBlocks();
+    } else endParagraph();
   }
   endCode();
   endBlocks();

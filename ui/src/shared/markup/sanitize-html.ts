@@ -6,8 +6,9 @@ const ALLOWED_TAGS = new Set([
   ...'table tbody td th thead tr'.split(' '),
 ]);
 const ALLOWED_ATTRIBUTES = ['href', 'title', 'target', 'rel'];
-/** Without them the cells of a table would stand under the wrong headings. */
 const SPANS = ['colspan', 'rowspan'];
+/** Without them cells would stand under the wrong headings, and steps that go on below a block would begin at 1 again. */
+const NUMBERS: Record<string, string[]> = { td: SPANS, th: SPANS, ol: ['start'] };
 /** These elements are removed with their content. Of other unknown elements the text is kept. */
 const DROPPED_TAGS = new Set(['script', 'style', 'iframe', 'object', 'embed', 'form']);
 const SAFE_SCHEMES = ['http', 'https', 'mailto'];
@@ -26,10 +27,10 @@ function cleanLink(link: Element, from: Element): void {
   link.setAttribute('target', '_blank');
 }
 
-function copySpans(cell: Element, from: Element): void {
-  for (const name of SPANS) {
-    const span = Number(from.getAttribute(name));
-    if (span > 1) cell.setAttribute(name, String(span));
+function copyNumbers(clean: Element, from: Element): void {
+  for (const name of NUMBERS[clean.localName] ?? []) {
+    const number = Number(from.getAttribute(name));
+    if (number > 1) clean.setAttribute(name, String(number));
   }
 }
 
@@ -53,7 +54,7 @@ function copyElement(element: Element, to: Element, replace: Replacement): void 
   if (!ALLOWED_TAGS.has(tag)) return copyChildren(element, to, replace);
   const clean = to.appendChild(to.ownerDocument.createElement(tag));
   if (tag === 'a') cleanLink(clean, element);
-  if (tag === 'td' || tag === 'th') copySpans(clean, element);
+  copyNumbers(clean, element);
   copyChildren(element, clean, replace);
 }
 

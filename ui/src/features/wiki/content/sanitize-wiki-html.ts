@@ -14,6 +14,7 @@ const WIKI_TAG_ATTRIBUTES: Record<string, string[]> = {
   a: ['href'],
   img: ['src', 'alt', 'width', 'height'],
   input: ['type', 'checked'],
+  ol: ['start'],
 };
 const WIKI_DATA_ATTRIBUTE = /^data-[a-z][a-z\d-]*$/;
 const WIKI_DATA_MAX_LENGTH = 20_000;
