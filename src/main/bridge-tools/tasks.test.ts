@@ -142,6 +142,7 @@ const cases: ToolCall[] = [
     },
     {
       sent: [
+        READ,
         `PATCH ${TASK}/4/title {"title":"T"}`,
         `PATCH ${TASK}/4/description {"description":"","description_format":"html"}`,
         `PATCH ${TASK}/4/priority {"priority":2}`,
@@ -162,6 +163,22 @@ const cases: ToolCall[] = [
         ],
       },
     },
+  ],
+  // Agents read no pictures, and must not delete them with a new text.
+  [
+    'update_task',
+    { task_id: '4', description: '## New\n\n`a < b`' },
+    {
+      sent: [
+        READ,
+        `PATCH ${TASK}/4/description ${JSON.stringify({
+          description: '<h2>New</h2>\n<p><code>a &lt; b</code></p><p><img src="/a.png" width="9"></p>',
+          description_format: 'html',
+        })}`,
+        READ,
+      ],
+    },
+    server => void (server.world.tasks.need(4).message = '<p>Old <img src="/a.png" width="9"></p>'),
   ],
   [
     'update_task',

@@ -1,8 +1,10 @@
 // Finding, reading, creating and updating tasks.
 import { z } from 'zod';
+import { isHtml } from '../../contract/html-text.js';
 import { DESCRIPTION_MAX } from '../../contract/task.js';
 import { requireRecord, type ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
+import { markdownToHtml } from './markdown.js';
 import type { TaskRow, TaskType } from './records.js';
 import { changedTask, patchTask, statusesOf } from './task-fields.js';
 import { taskRelationTools } from './task-relations.js';
@@ -41,6 +43,15 @@ async function fallbackTypeId(client: ToolClient, projectId: number): Promise<nu
     types.find(t => t.short_name?.toLowerCase() === 'dev') ?? types.find(t => t.name.toLowerCase() === 'task') ?? types[0];
   if (!type) throw new Error('This project has no task types to create a task with.');
   return Number(type.id);
+}
+
+/** Agents read no pictures. So a new text of theirs comes without those of the old one, which then stand below it. */
+async function withOldPictures(client: ToolClient, id: number, description: string): Promise<string> {
+  const pictures = (await client.task(id)).message?.match(/<img\b[^>]*>/gi) ?? [];
+  const missing = pictures.filter(picture => !description.includes(picture));
+  if (missing.length === 0) return description;
+  const html = isHtml(description) ? description : markdownToHtml(description);
+  return `${html}<p>${missing.join('<br>')}</p>`;
 }
 
 export const taskTools = [
@@ -181,6 +192,7 @@ export const taskTools = [
     },
     async run({ task_id, ...fields }, client) {
       const id = await client.taskId(task_id);
+      if (fields.description !== undefined) fields.description = await withOldPictures(client, id, fields.description);
       const changed = await patchTask(client, id, fields);
       if (changed.length === 0) throw new Error('Nothing to change: pass at least one field.');
       return { ...(await changedTask(client, id)), changed };

@@ -91,6 +91,7 @@ const cases: ToolCall[] = [
       error:
         'The page changed since you read it. Read it again with get_wiki_page, merge your change and retry with the new modified value.',
     },
+    withText('<p>Ask <span class="wkd-mention user" data-user="8">@Bo Ray</span></p>'),
   ],
   [
     'update_wiki_page',
@@ -110,6 +111,14 @@ const cases: ToolCall[] = [
     },
     withText('x'.repeat(25_000)),
   ],
+  ...['<img src="/a.png">', '<table><tr><td>a</td></tr></table>', '<div class="wkd-mermaid" data-src="a"></div>'].map(
+    (content): ToolCall => [
+      'update_wiki_page',
+      { page_id: 1, content: 'short' },
+      { sent: [READ], error: expect.stringMatching(/^This page has pictures, tables, .* Use append to add to it\.$/) as string },
+      withText(`<p>a</p>${content}`),
+    ],
+  ),
   ['update_wiki_page', { page_id: 1, append: 'a' }, { sent: [expect.any(String)] as string[] }, withText('x'.repeat(25_000))],
   ['update_wiki_page', { page_id: 1 }, { sent: [], error: 'Give title, content or append.' }],
   ['update_wiki_page', { page_id: 1, content: 'a', append: 'b' }, { sent: [], error: 'Give content or append, not both.' }],

@@ -23,6 +23,9 @@ const WRITE_MAX = 200_000;
 /** The server's limit for one append, in characters and not in UTF-16 units. */
 const APPEND_MAX_CHARS = 200_000;
 
+/** What a page loses when it is written anew in Markdown. Mentions are text, and all other blocks of the wiki are not. */
+const MORE_THAN_TEXT = /<(?:img|table)\b|\bwkd-(?!mention\b)/i;
+
 const title = text(1, 255);
 const markdown = text(1, WRITE_MAX);
 const pageId = whole();
@@ -57,8 +60,13 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
   const pageLimit = () => effectiveWikiPageLimit(wikiPageLimit());
 
   /** An agent that could not read all of a page must not replace it. */
-  async function refuseCutPage(client: ToolClient, id: number): Promise<void> {
-    const { length } = textOfPage(await readPage(client, id));
+  async function refuseUnreadPage(client: ToolClient, id: number): Promise<void> {
+    const page = await readPage(client, id);
+    if (MORE_THAN_TEXT.test(page.content ?? ''))
+      throw new Error(
+        'This page has pictures, tables, diagrams or embedded content, and a new text would delete them for everybody. Use append to add to it.',
+      );
+    const { length } = textOfPage(page);
     const limit = pageLimit();
     if (length > limit)
       throw new Error(
@@ -172,7 +180,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
         if ((content ?? append)?.trim() === '')
           throw new Error('Content cannot be empty: it would wipe the page. Pass the full new text, or use append.');
         const section = append === undefined ? undefined : sectionOf(append);
-        if (content !== undefined) await refuseCutPage(client, page_id);
+        if (content !== undefined) await refuseUnreadPage(client, page_id);
 
         const change = {
           ...(title !== undefined && { title }),
