@@ -26,12 +26,6 @@ export function typedToHtml(text: string): string {
   return text.trim().split(/\r?\n/).map(paragraphOf).join('');
 }
 
-/**
- * For an editor of HTML that is to open a text without a tag. Such a text can come from that editor, and then has entities
- * already, so only tags are escaped.
- */
-export const untaggedToHtml = (text: string): string => text.replaceAll('<', '&lt;').replace(/\r?\n/g, '<br>');
-
 const ENDS_LINE = /^<(?:br|\/(?:p|li|div|h\d|tr|pre))\b/i;
 
 /** What HTML says, for agents: lines as they are seen, cells parted by " | ", and links with their address, as in Markdown. */

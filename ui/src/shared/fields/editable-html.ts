@@ -1,6 +1,7 @@
 // Pictures, frames, drawings and checkboxes are not shown in descriptions, but correcting a word beside one must not delete it
 // for everybody. While the text is edited, a small named box stands in for each; what is saved has the original markup again.
-import { isHtml, untaggedToHtml } from '#contract/html-text.js';
+import { isHtml } from '#contract/html-text.js';
+import { markdownAsHtml } from '../markup/ChatMarkdown.js';
 import { sanitizeHtml } from '../markup/sanitize-html.js';
 
 const NAMES: Record<string, string> = {
@@ -38,7 +39,7 @@ export function editableHtml(stored: string): EditableHtml {
     return box;
   };
   const pictureOf = (box: Element) => pictures[Number(box.getAttribute(MARK) ?? NaN)];
-  const html = sanitizeHtml(isHtml(stored) ? stored : untaggedToHtml(stored), element => {
+  const html = sanitizeHtml(isHtml(stored) ? stored : markdownAsHtml(stored), element => {
     if (!Object.hasOwn(NAMES, element.localName)) return null;
     pictures.push(element);
     return boxOf(element);

@@ -322,13 +322,13 @@ test('a click on the place of a description opens it, and a picture that is past
   expect([isLeftToBrowser, tell.mock.calls.length]).toEqual([[false, true], 2]);
 });
 
-test('a description without a tag reads as it was typed, also while it is edited', async () => {
+test('a description in Markdown is edited as it is shown, and not saved without a change', async () => {
   const stored = 'Steps &amp; result:\n1. open <Login>\n2. wait';
   render(<RichTextField draftKey="description task qd 6" source="qd" html={stored} onSave={onSave} />, { wrapper: KitProvider });
   expect(await screen.findByText(/open <Login>/)).toBeTruthy();
   fireEvent.click(screen.getByRole('button', { name: 'Edit' }));
   const area = screen.getByRole('textbox', { name: 'Task description' });
-  expect(area.innerHTML).toBe('Steps &amp; result:<br>1. open &lt;Login&gt;<br>2. wait');
+  expect(area.innerHTML).toBe('<p>Steps &amp; result:</p>\n<ol>\n<li>open &lt;Login&gt;</li>\n<li>wait</li>\n</ol>');
   fireEvent.keyDown(area, { key: 'Enter', ctrlKey: true });
   expect(sent()).toEqual([]);
 });

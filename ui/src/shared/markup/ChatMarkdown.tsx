@@ -13,6 +13,7 @@ import renderMarkdown, { type Components, type ExtraProps } from 'react-markdown
 import remarkBreaks from 'remark-breaks';
 import remarkGfm from 'remark-gfm';
 import { SOURCE_DESKTOP, type Source } from '#contract/data.js';
+import { typedToHtml } from '#contract/html-text.js';
 import { withVisibleControls } from '#contract/text.js';
 import { cx } from '../../kit/cx.js';
 import { CodeBlock } from './CodeBlock.js';
@@ -114,6 +115,31 @@ export function markdownWords(text: string): string {
   } catch {
     return text;
   }
+}
+
+const SHOWN_ATTRIBUTES = ['href', 'title', 'start', 'src', 'alt'];
+
+function appendRendered(node: ReactNode, to: Element): void {
+  if (typeof node === 'string') to.append(node);
+  if (Array.isArray(node)) for (const child of node) appendRendered(child, to);
+  if (!isValidElement<PropsWithChildren<Record<string, unknown>>>(node)) return;
+  const { type, props } = node;
+  if (type === 'input') return to.append(props['checked'] ? '[x]' : '[ ]'); // descriptions show no checkboxes
+  const element = typeof type === 'string' ? to.appendChild(to.ownerDocument.createElement(type)) : to;
+  for (const name of SHOWN_ATTRIBUTES) if (props[name]) element.setAttribute(name, String(props[name]));
+  appendRendered(props.children, element);
+}
+
+/** The HTML that shows the same, for an editor. */
+export function markdownAsHtml(text: string): string {
+  if (hasEndlessLine(text)) return typedToHtml(text);
+  const box = document.implementation.createHTMLDocument().createElement('div'); // where no picture is loaded
+  try {
+    appendRendered(renderMarkdown({ children: text, remarkPlugins: pluginsWithBreaks }), box);
+  } catch {
+    return typedToHtml(text);
+  }
+  return box.innerHTML;
 }
 
 interface ChatMarkdownProps {

@@ -48,6 +48,21 @@ test.each([
   ['<p>Call Bo</p>', '<p><s>Call Bo</s></p>', false],
 ])('%s looks the same as %s: %s', (one, other, same) => expect(looksTheSame(one, other)).toBe(same));
 
+test.each([
+  [
+    '## Steps\n1. a\n   - b\n\n```sh\nif\n  c\n```\n2. **d** e\nf',
+    '<h2>Steps</h2><ol><li>a<ul><li>b</li></ul></li></ol><pre><code>if\n  c\n</code></pre><ol start="2"><li><strong>d</strong> e<br>f</li></ol>',
+  ],
+  ['- [x] a\n- [ ] b &amp; <div>', '<ul><li>[x] a</li><li>[ ] b &amp; &lt;div&gt;</li></ul>'],
+  [
+    '|a|b|\n|-|-|\n|1||',
+    '<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td></td></tr></tbody></table>',
+  ],
+  [`${'x'.repeat(30_000)}\n<b>`, `<p>${'x'.repeat(30_000)}</p><p>&lt;b&gt;</p>`],
+])('the editor opens the Markdown %j as it is shown', (stored, html) => {
+  expect(editableHtml(stored).html.replace(/(?<=>)\n|\n(?=<\/?(?:ul|li))/g, '')).toBe(html);
+});
+
 test('pictures survive editing', () => {
   const picture = '<img src="/files/7" alt="Seat map" width="300">';
   const text = editableHtml(`<p onclick="x()">Before ${picture} after</p><video src="/v"></video>`);
