@@ -10,7 +10,7 @@ const BACKLOG_PAGE_MAX = 100;
 const ALL_GROUP = 'all';
 const ASSIGNED_TO_ME = 'Assigned to me';
 const PROJECT_SCAN_LIMIT = 25;
-/** After this no further project is begun: agents give up on a call after a minute, and would have nothing of a slow server. */
+/** After this no further project or page is begun: agents give up on a call after a minute, and would have nothing of a slow server. */
 const SCAN_TIME_LIMIT_MS = 40_000;
 /** How much longer the last one may take. */
 const LAST_ANSWER_MS = 10_000;

@@ -182,6 +182,12 @@ const cases: ToolCall[] = [
   ],
   [
     'update_task',
+    { task_id: '4', description: 'New' },
+    { sent: [READ, `PATCH ${TASK}/4/description {"description":"New","description_format":"html"}`, READ] },
+    server => void (server.world.tasks.need(4).message = 'Close `<img src="/a.png">`'),
+  ],
+  [
+    'update_task',
     { task_id: '4', status: 'In_Review' },
     { sent: [READ, 'GET /scrum/api/statuses?project_id=11'], error: 'Unknown status "In_Review". Available: New, Doing, Done' },
   ],

@@ -47,7 +47,8 @@ async function fallbackTypeId(client: ToolClient, projectId: number): Promise<nu
 
 /** Agents read no pictures. So a new text of theirs comes without those of the old one, which then stand below it. */
 async function withOldPictures(client: ToolClient, id: number, description: string): Promise<string> {
-  const pictures = (await client.task(id)).message?.match(/<img\b[^>]*>/gi) ?? [];
+  const { message } = await client.task(id);
+  const pictures = message && isHtml(message) ? (message.match(/<img\b[^>]*>/gi) ?? []) : [];
   const missing = pictures.filter(picture => !description.includes(picture));
   if (missing.length === 0) return description;
   const html = isHtml(description) ? description : markdownToHtml(description);

@@ -11,6 +11,7 @@ test.each([
   ['<code class="language-c++ language- WKD-x">a</code>', '<code class="language-c++">a</code>'],
   [`<p data-a_b="1" data-long="${'x'.repeat(20_001)}" data-ok="1" width="3">a</p>`, '<p data-ok="1">a</p>'],
   ['<p role="dialog">a</p><p role="alertdialog">b</p><p role="note">c</p>', '<p>a</p><p>b</p><p role="note">c</p>'],
+  ['<ol start="3" type="a"><li>a</li></ol>', '<ol start="3"><li>a</li></ol>'],
   [null, ''],
 ])('only the vocabulary stays, case %#', (html, clean) => {
   expect(sanitizeWikiHtml(html)).toBe(clean);
