@@ -176,9 +176,16 @@ test('without such programs the app asks in windows of its own', async () => {
   await clickAway(page.getByRole('button', { name: 'Quit' }));
   expect(await pressed).toBe(1);
 
-  const dismissed = app.run(p => p.dialogs.message({ kind: 'info', message: 'Well?', buttons: ['A', 'B'], cancelId: 0 }));
+  const dismissed = app.run(p => {
+    let times = 0;
+    const detail = async () => `Asked ${++times}`;
+    return p.dialogs.message({ kind: 'info', message: 'Well?', detail, buttons: ['A', 'B'], cancelId: 0 });
+  });
   await dialog();
   await page.getByText('Well?').waitFor();
+  await until('its end', async () => (await app.run(p => p.dialogs.showAgain()), page.isClosed()));
+  await dialog();
+  await page.getByText('Asked 2').waitFor();
   await page.keyboard.press('Escape').catch(() => {}); // the window is gone before the key comes up
   expect(await dismissed).toBe(0);
 

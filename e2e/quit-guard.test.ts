@@ -102,15 +102,19 @@ test('closing the window asks once, ends the work and with the last window the a
 test.each([
   ['Close anyway', 0],
   ['Cancel', 3],
-] as const)('a quit during the question about closing waits for its answer: %s', async (button, left) => {
+] as const)('whoever asks again gets the question anew, and a quit waits for its answer: %s', async (button, left) => {
   const press = await heldBox();
   await close();
   await until('the question', async () => (await questions()) === 1);
-  await quit();
+  for (const askAgain of [close, quit]) {
+    const before = await questions();
+    await expect.poll(async () => (await askAgain(), questions())).toBeGreaterThan(before);
+  }
   await press(button);
   if (left === 0) expect(await app.ended()).toBe(0);
   else expect(await app.run(platform => platform.windows.all().length)).toBe(1);
-  expect([await questions(), alive()]).toEqual([1, left]);
+  expect(await app.asked('zenity')).not.toContain('Quit Quorvel?');
+  expect(alive()).toBe(left);
 });
 
 test('a forced quit, as for an update, asks nothing and leaves nothing', async () => {

@@ -157,7 +157,7 @@ export interface AppWindow extends MenuPage {
   /** Shows a fraction from 0 to 1 in the window's title, and on the taskbar where the desktop can; null takes it away. */
   setProgress(done: number | null): void;
 
-  /** Asks the onClosing listeners first, as the window's own close button does. */
+  /** Asks the onClosing listeners first, as the window's own close button does, even if they have not answered the last time yet. */
   close(): Promise<void>;
   /** Closes without asking. */
   destroy(): Promise<void>;
@@ -362,7 +362,8 @@ export interface Dialogs {
     title?: string;
     kind: 'info' | 'warning' | 'error';
     message: string;
-    detail?: string;
+    /** A function says it anew each time the box is shown. */
+    detail?: string | (() => Promise<string>);
     buttons: string[];
     /** The button that counts when the box is dismissed; the default is the last. */
     cancelId?: number;
@@ -373,6 +374,8 @@ export interface Dialogs {
     defaultId?: number;
     parent?: AppWindow;
   }): Promise<number>;
+  /** Opens the message boxes anew that a click on the app may have hidden behind it. One that has just come up stays. */
+  showAgain(): void;
   /** `showHidden` is a wish: the desktop's own chooser may leave that to the user. */
   openFolder(options?: { title?: string; start?: string; showHidden?: boolean; parent?: AppWindow }): Promise<string | null>;
   saveFile(options: { name: string; parent?: AppWindow }): Promise<string | null>;

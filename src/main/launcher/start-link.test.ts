@@ -26,7 +26,7 @@ async function setUp(answers: (string | null)[] = [], { running = true, hasToken
   const shown: string[] = [];
   const dialogs: Pick<Dialogs, 'message' | 'openFolder'> = {
     async message({ kind, message, detail, buttons }) {
-      shown.push(kind === 'error' ? detail! : message);
+      shown.push(kind === 'error' ? String(detail) : message);
       return buttons.length > 1 ? buttons.indexOf(answers.shift()!) : 0;
     },
     openFolder: async () => answers.shift() ?? null,

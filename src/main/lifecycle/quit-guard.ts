@@ -52,7 +52,7 @@ export type QuitGuard = ReturnType<typeof installQuitGuard>;
 /** A quit by force, as for an update that the user has chosen to install, asks nothing but stops the work too. */
 export function installQuitGuard(options: {
   app: Pick<App, 'onBeforeQuit' | 'onWillQuit' | 'quit'>;
-  dialogs: Pick<Dialogs, 'message'>;
+  dialogs: Pick<Dialogs, 'message' | 'showAgain'>;
   getWindow: () => AppWindow | null;
   views: Pick<Views, 'all'>;
   runningChatCount: () => number;
@@ -93,13 +93,17 @@ export function installQuitGuard(options: {
     parent: AppWindow | null,
   ): Promise<'nothing' | 'work' | null> {
     if (!(await mayLeavePages())) return null;
-    const work = await runningWork();
-    if (!endsApp || !parent) work.commits = 0; // without a window, the user has agreed as it closed
-    if (work.chats === 0 && work.terminals.length === 0 && work.commits === 0) return 'nothing';
+    /** The question may be shown again hours later. */
+    const whatStops = async () => {
+      const work = await runningWork();
+      if (!endsApp || !parent) work.commits = 0; // without a window, the user has agreed as it closed
+      return describe(work);
+    };
+    if (!(await whatStops())) return 'nothing';
     const pressed = await options.dialogs.message({
       kind: 'warning',
       message,
-      detail: `${doing} will stop:\n${describe(work)}${otherwise}`,
+      detail: async () => `${doing} will stop:\n${(await whatStops()) || 'nothing any more'}${otherwise}`,
       buttons: [button, 'Cancel'],
       cancelId: BUTTON_CANCEL,
       ...(parent && { parent }),
@@ -111,6 +115,7 @@ export function installQuitGuard(options: {
     if (leaving) return true;
     if (asking) {
       pendingQuit = asking !== QUIT;
+      options.dialogs.showAgain();
       return false;
     }
     asking = QUIT;
@@ -132,7 +137,10 @@ export function installQuitGuard(options: {
   /** Stops the work before it answers true. */
   async function mayEnd(window: AppWindow, ending: Ending): Promise<boolean> {
     if (leaving) return true;
-    if (asking) return false;
+    if (asking) {
+      options.dialogs.showAgain();
+      return false;
+    }
     asking = ending;
     let stopped: Awaited<ReturnType<typeof agreed>> = null;
     try {

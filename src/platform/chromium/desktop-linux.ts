@@ -84,12 +84,13 @@ export const linux: Desktop = {
   // It fails soon when nothing opens such addresses, and may run for as long as the browser that it has started.
   openExternal: url => launch('xdg-open', [url], { watched: 2000 }),
 
-  async message({ title, kind, message, detail, buttons, defaultId, cancelId }, overActiveWindow) {
+  async message({ title, kind, message, detail, buttons, defaultId, cancelId }, overActiveWindow, hidden) {
     const text = plain(wrapped(detail ? `${message}\n\n${detail}` : message));
     const others = buttons.filter((_, i) => i !== defaultId).map(b => `--extra-button=${b}`);
     const answer = await zenity(
       [`--${kind}`, `--title=${title}`, '--no-wrap', `--text=${text}`, `--ok-label=${buttons[defaultId]}`, ...others],
       overActiveWindow,
+      hidden,
     );
     if (!answer) return null;
     const named = buttons.indexOf(answer.out); // zenity prints the label only of an extra button

@@ -3,9 +3,9 @@ import { launch, run } from '../../system/run.js';
 import type { Desktop } from './desktop.js';
 
 /** Values go in as arguments, never as script. Null when the script fails, [] when the user cancels. */
-async function script(lines: string[], args: string[]): Promise<string[] | null> {
+async function script(lines: string[], args: string[], { signal } = new AbortController()): Promise<string[] | null> {
   const text = ['on run argv', ...lines, 'end run'].flatMap(line => ['-e', line]);
-  const answer = await run('osascript', [...text, '--', ...args]); // a page's text that begins with "-e" is no script
+  const answer = await run('osascript', [...text, '--', ...args], { signal }); // a page's text that begins with "-e" is no script
   if (answer.ok) return answer.out.trimEnd().split('\n');
   return answer.err.includes('(-128)') ? [] : null;
 }
@@ -18,12 +18,13 @@ const CHOOSE = {
 export const mac: Desktop = {
   openExternal: url => launch('open', [url]),
 
-  async message({ message, detail = '', buttons, defaultId, cancelId }) {
+  async message({ message, detail = '', buttons, defaultId, cancelId }, _, hidden) {
     const box =
       'display alert (item 1 of argv) message (item 2 of argv) buttons (items 5 thru -1 of argv) default button (item 3 of argv as integer)';
     const pressed = await script(
       [`return button returned of (${box}${buttons.length > 1 ? ' cancel button (item 4 of argv as integer)' : ''})`],
       [message, detail, String(defaultId + 1), String(cancelId + 1), ...buttons],
+      hidden,
     );
     return pressed && (pressed.length ? buttons.indexOf(pressed[0]!) : cancelId);
   },

@@ -4,7 +4,8 @@ import type { Dialogs, System } from '../platform.js';
 import type { ButtonRoom } from './window-buttons.js';
 
 type Message = Parameters<Dialogs['message']>[0];
-export type MessageBox = Omit<Message, 'parent'> & Required<Pick<Message, 'title' | 'defaultId' | 'cancelId'>>;
+export type MessageBox = Omit<Message, 'parent' | 'detail'> &
+  Required<Pick<Message, 'title' | 'defaultId' | 'cancelId'>> & { detail?: string };
 export interface PathQuestion {
   what: 'folder' | 'save';
   title: string;
@@ -23,8 +24,8 @@ export interface Launcher {
 
 export interface Desktop {
   openExternal(url: string): Promise<boolean>;
-  /** The position of the pressed button; null when nothing here can show the box. */
-  message(options: MessageBox, overActiveWindow: boolean): Promise<number | null>;
+  /** The position of the pressed button; null when nothing here can show the box, or it was taken away by `hidden`. */
+  message(options: MessageBox, overActiveWindow: boolean, hidden?: AbortController): Promise<number | null>;
   /** Absolute paths, none when the user cancels; null when nothing here can ask. */
   choosePaths(options: PathQuestion, overActiveWindow: boolean): Promise<string[] | null>;
   /** False when this desktop cannot show a notification. */

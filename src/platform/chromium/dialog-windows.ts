@@ -47,12 +47,12 @@ export class DialogWindows {
     channels.handle('dialog:answer', (_, id, answer) => this.#answers.get(String(id))?.(answer as DialogAnswer));
   }
 
-  async message({ title, message, detail = '', buttons, defaultId, cancelId }: MessageBox, parent?: AppWindow): Promise<number> {
-    const answer = await this.#ask(
-      { what: 'message', title, message, detail, buttons, defaultId },
-      { width: 460, height: 120 },
-      parent,
-    );
+  /** `hidden` takes the box away. */
+  async message(box: MessageBox, parent: AppWindow | undefined, { signal }: AbortController): Promise<number> {
+    const { title, message, detail = '', buttons, defaultId, cancelId } = box;
+    if (signal.aborted) return cancelId;
+    const question = { what: 'message', title, message, detail, buttons, defaultId } as const;
+    const answer = await this.#ask(question, { width: 460, height: 120 }, parent, signal);
     return typeof answer === 'number' ? answer : cancelId;
   }
 
@@ -64,9 +64,15 @@ export class DialogWindows {
     return answer && typeof answer === 'object' ? answer.names.map(chosen => resolve(answer.folder, chosen)) : [];
   }
 
-  async #ask(question: DialogQuestion, size: { width: number; height: number }, parent?: AppWindow): Promise<DialogAnswer> {
+  async #ask(
+    question: DialogQuestion,
+    size: { width: number; height: number },
+    parent?: AppWindow,
+    signal?: AbortSignal,
+  ): Promise<DialogAnswer> {
     const id = String(++this.#lastId);
     const answered = new Promise<DialogAnswer>(r => this.#answers.set(id, r));
+    signal?.addEventListener('abort', () => this.#answers.get(id)?.(null));
     const w = await this.open({
       page: `/dialog.html?${new URLSearchParams({ id, question: JSON.stringify(question) }).toString()}`,
       bridge: BRIDGE,

@@ -4,17 +4,37 @@ import type { PathQuestion } from './desktop.js';
 import { desktop } from './this-desktop.js';
 import type { DialogWindows } from './dialog-windows.js';
 
+/** A double click on the X of a window asks twice. */
+const JUST_SHOWN_MS = 1000;
+
 export function createDialogs(dialogWindows: DialogWindows): Dialogs {
+  const open = new Set<{ since: number; hidden: AbortController }>();
   const choose = async (o: PathQuestion, parent: AppWindow | undefined) => {
     await parent?.focus();
     return (await desktop.choosePaths(o, parent !== undefined)) ?? dialogWindows.choosePaths(o, parent);
   };
+
+  async function message(options: Parameters<Dialogs['message']>[0]): Promise<number> {
+    const { parent, cancelId = options.buttons.length - 1, defaultId = cancelId, detail = '', ...o } = options;
+    const shown = { since: performance.now(), hidden: new AbortController() };
+    open.add(shown);
+    try {
+      if (parent && !parent.closed) await parent.focus();
+      const said = typeof detail === 'string' ? detail : await detail();
+      const box = { title: 'Quorvel', ...o, detail: said, cancelId, defaultId };
+      const pressed = await desktop.message(box, parent !== undefined, shown.hidden);
+      const answer = pressed ?? (await dialogWindows.message(box, parent, shown.hidden));
+      if (!shown.hidden.signal.aborted) return answer;
+    } finally {
+      open.delete(shown);
+    }
+    return message(options);
+  }
+
   return {
-    async message({ parent, cancelId, defaultId, ...o }) {
-      const dismissed = cancelId ?? o.buttons.length - 1;
-      const box = { title: 'Quorvel', ...o, cancelId: dismissed, defaultId: defaultId ?? dismissed };
-      await parent?.focus();
-      return (await desktop.message(box, parent !== undefined)) ?? dialogWindows.message(box, parent);
+    message,
+    showAgain() {
+      for (const { since, hidden } of open) if (performance.now() - since > JUST_SHOWN_MS) hidden.abort();
     },
     openFolder: async ({ parent, title = 'Choose a folder', ...o } = {}) =>
       (await choose({ what: 'folder', title, ...o }, parent))[0] ?? null,

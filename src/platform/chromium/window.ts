@@ -55,7 +55,6 @@ export class ChromiumWindow implements AppWindow {
   #settled: NodeJS.Timeout | undefined;
   #percent: number | null = null;
   #asks = true;
-  #asking: Promise<void> | null = null;
   #closing = new Signal<[], boolean | Promise<boolean>>();
   #closed = new Signal();
   #moved = new Signal();
@@ -315,14 +314,8 @@ export class ChromiumWindow implements AppWindow {
     else await pipe.send('Target.openDevTools', { targetId: this.targetId });
   }
 
-  /** While the listeners are being asked, a second close does not ask them again. */
-  close(): Promise<void> {
-    this.#asking ??= allAgree(this.#closing)
-      .then(agreed => (agreed ? this.destroy() : undefined))
-      .finally(() => {
-        this.#asking = null;
-      });
-    return this.#asking;
+  async close(): Promise<void> {
+    if (await allAgree(this.#closing)) await this.destroy();
   }
 
   async destroy(): Promise<void> {
