@@ -51,9 +51,9 @@ function offerSpeech() {
 }
 const speechEvent = (type: string, fields: object) => recognizer.dispatchEvent(Object.assign(new Event(type), fields));
 
-async function mounted(engine: VoiceStatus['engine']) {
+async function mounted(engine: VoiceStatus['engine'] | Promise<never>) {
   fakeQv({
-    'voice:status': () => ({ engine }),
+    'voice:status': async () => ({ engine: await engine }),
     'voice:transcribe': base64 => (recordings.push(Buffer.from(base64, 'base64')), 'Hello'),
   });
   const { store, toggle, chooseMode, end } = createDictation();
@@ -98,9 +98,9 @@ test('a recording goes on in another thread and ends with its button, and its wo
   useHomeChat.setState({ activeId: null });
 });
 
-test('recognised phrases are inserted as they become final', async () => {
+test('recognised phrases are inserted as they become final, also while the main process looks for an engine', async () => {
   offerSpeech();
-  (await mounted(null)).toggle();
+  (await mounted(new Promise<never>(() => {}))).toggle();
   const result = (transcript: string, isFinal: boolean) => Object.assign([{ transcript }], { isFinal });
   speechEvent('result', { resultIndex: 1, results: [result('old', true), result(' new ', true), result('unsure', false)] });
   expect(inserted()).toBe('new');
@@ -114,6 +114,6 @@ test.each([
   const { toggle, state } = await mounted(engine);
   toggle();
   speechEvent('error', { error: 'network' });
-  expect(state()).toEqual({ mode, phase: 'idle' });
+  await expect.poll(state).toEqual({ mode, phase: 'idle' });
   expect(told).toHaveBeenCalledOnce();
 });

@@ -14,7 +14,7 @@ import {
 } from './voice.js';
 
 interface DictationState {
-  /** "none" also until the main process has said whether it can transcribe. */
+  /** "none" also for as long as nobody knows whether the main process can transcribe, if the browser has no recognition. */
   mode: 'speech' | 'record' | 'none';
   phase: 'idle' | 'listening' | 'transcribing';
 }
@@ -22,7 +22,8 @@ interface DictationState {
 export function createDictation() {
   const store = createStore<DictationState>(() => ({ mode: 'none', phase: 'idle' }));
   const set = store.setState;
-  let canTranscribe = false;
+  /** The main process may have to wait seconds for the user's shell to know. */
+  let canTranscribe = Promise.resolve(false);
   let recognizer: SpeechRecognition | null = null;
   let recorder: Recorder | null = null;
   /** The thread in which the recording was begun. */
@@ -30,19 +31,20 @@ export function createDictation() {
   let openingMicrophone = false;
   let ended = false;
 
-  const modeWithoutSpeech = () => (canTranscribe ? 'record' : 'none');
+  const modeWithoutSpeech = async () => ((await canTranscribe) ? 'record' : 'none');
 
   function reportSpeechError(code: string) {
     if (SPEECH_QUIET_ERRORS.includes(code)) return;
     if (code === SPEECH_BLOCKED_ERROR)
       toast.error('The microphone is blocked for the app. Allow it in your system privacy settings.');
-    else if (SPEECH_FALLBACK_ERRORS.includes(code)) giveUpSpeech();
+    else if (SPEECH_FALLBACK_ERRORS.includes(code)) void giveUpSpeech();
     else toast.error(`Voice dictation stopped: ${code}.`);
   }
 
-  function giveUpSpeech() {
-    set({ mode: modeWithoutSpeech() });
-    if (canTranscribe)
+  async function giveUpSpeech() {
+    const mode = await modeWithoutSpeech();
+    set({ mode });
+    if (mode === 'record')
       toast.info('Online speech recognition is not available. Click the mic again to dictate with your local whisper install.');
     else
       toast.error(
@@ -52,7 +54,7 @@ export function createDictation() {
 
   function startRecognition() {
     const Recognition = speechRecognitionClass();
-    if (!Recognition) return set({ mode: modeWithoutSpeech() });
+    if (!Recognition) return void giveUpSpeech();
     const started = Object.assign(new Recognition(), {
       lang: navigator.language || 'en-US',
       continuous: true,
@@ -118,9 +120,11 @@ export function createDictation() {
   }
 
   async function chooseMode() {
-    const status = await window.qv.voice.status().catch(() => null);
-    canTranscribe = Boolean(status?.engine);
-    set({ mode: speechRecognitionClass() ? 'speech' : modeWithoutSpeech() });
+    canTranscribe = window.qv.voice.status().then(
+      ({ engine }) => engine !== null,
+      () => false,
+    );
+    set({ mode: speechRecognitionClass() ? 'speech' : await modeWithoutSpeech() });
   }
 
   return {
