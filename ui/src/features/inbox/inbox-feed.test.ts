@@ -200,6 +200,7 @@ test('a failed QA check that was cleared comes back only with another error, or 
   const { useInbox, newsIn } = await start();
   useInbox.getState().archive('qa-error');
   useInbox.getState().clearArchived();
+  vi.setSystemTime(Date.now() + 600 * MINUTE); // the computer was asleep
   world.qa.lastCheck = ago(0);
   expect(await newsIn(1)).toEqual([]);
   // The checks between two tries of a start that fails show no error.

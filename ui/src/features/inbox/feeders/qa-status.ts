@@ -3,11 +3,14 @@ import type { QaStatus } from '#contract/qa.js';
 import { useInbox } from '../../../stores/inbox.js';
 import { rowTime, upsert } from './rows.js';
 
-/** A start that fails is tried again after 15 minutes, and the checks in between show no error. */
-const SAME_ERROR_MS = 1_800_000;
+/** Half an hour. A start that fails is tried again after 15 minutes, and the checks in between show no error. */
+const SAME_ERROR_POLLS = 30;
 
-/** Tells of the QA runs that have started, and of a failed check. `lastSeen` holds when each error was there last. */
-export function feedQaStatus({ started, error, lastCheck }: QaStatus, lastSeen: Map<string, number>): void {
+/**
+ * Tells of the QA runs that have started, and of a failed check. `pollsSince` holds how long ago each error was there last. It
+ * counts polls, since no check runs while the computer sleeps.
+ */
+export function feedQaStatus({ started, error, lastCheck }: QaStatus, pollsSince: Map<string, number>): void {
   for (const { taskId, taskKey, pr, at } of started) {
     const id = `qa-${taskId}-${pr.headSha || at}`;
     upsert({
@@ -20,10 +23,11 @@ export function feedQaStatus({ started, error, lastCheck }: QaStatus, lastSeen: 
       task: { taskId, key: taskKey, title: pr.title, source: SOURCE_DESKTOP },
     });
   }
+  for (const [known, polls] of pollsSince) pollsSince.set(known, polls + 1);
   if (!error) return;
   const id = 'qa-error';
-  const isNews = Date.now() - (lastSeen.get(error) ?? 0) > SAME_ERROR_MS;
-  lastSeen.set(error, Date.now());
+  const isNews = (pollsSince.get(error) ?? Infinity) > SAME_ERROR_POLLS;
+  pollsSince.set(error, 0);
   // A check that goes on failing moves its row up, but does not bring back one that was cleared.
   if (isNews || useInbox.getState().items.some(item => item.id === id)) {
     const at = rowTime(id, lastCheck);
