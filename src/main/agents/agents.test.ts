@@ -208,11 +208,12 @@ describe('starting a tool in a terminal', () => {
     );
     expect(launches[0]!.slice(-2)).toEqual(['--setting-sources', 'user']);
     expect(readdirSync(join(cwd, '.quorvel'))).toHaveLength(2);
-    const subfolder = join(cwd, 'app/[id]');
+    const [subfolder, link] = [join(repo.folder, 'app/[id]'), join(newFolder(), 'app')];
     mkdirSync(subfolder, { recursive: true });
-    await argsOf('claude', { prompt: 'One\ntwo', cwd: subfolder });
+    symlinkSync(subfolder, link);
+    await argsOf('claude', { prompt: 'One\ntwo', cwd: link });
     expect(readdirSync(join(subfolder, '.quorvel'))).toHaveLength(1);
-    expect(repo.git('-C', cwd, 'status', '--porcelain')).toBe('');
+    expect([cwd, subfolder].map(folder => repo.git('-C', folder, 'status', '--porcelain'))).toEqual(['', '']);
   });
 
   test.each<[string, (folder: string, outside: string) => void, string]>([

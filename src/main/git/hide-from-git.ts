@@ -1,5 +1,6 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
+import { realPath } from '../../system/real-path.js';
 import { run } from './run.js';
 
 const LOOKUP_TIMEOUT_MS = 4000;
@@ -9,7 +10,8 @@ export async function hideFromGit(folder: string, paths: readonly string[]): Pro
   const { ok, stdout } = await run('git', folder, ['rev-parse', '--git-common-dir', '--show-prefix'], LOOKUP_TIMEOUT_MS);
   if (!ok) return;
   const [gitFolder = '', subfolder = ''] = stdout.split('\n');
-  const file = resolve(folder, gitFolder, 'info/exclude');
+  // Where the folder is a link, git's answer begins at what it leads to.
+  const file = resolve(realPath(folder), gitFolder, 'info/exclude');
   // Patterns begin at the top of the repository, whose subfolders may have names such as "[id]".
   const patterns = paths.map(path => `/${subfolder.replace(/[\\*?[]/g, '\\$&')}${path}`);
   try {
