@@ -43,12 +43,12 @@ let isQaAutomatic: boolean;
 let atRecord: () => void;
 let stop: () => void;
 
-const handOver = (state: HandoffState) =>
+const handOver = (state: HandoffState, taskKey = 'ALP-4') =>
   items.push({
     id: items.length + 1,
     document_id: 2,
     doc_title: 'Handoff: ALP-4 Fix login',
-    text: handoffItemText(state, 'ALP-4', 'Bo @ Dev', 'Go on'),
+    text: handoffItemText(state, taskKey, 'Bo @ Dev', 'Go on'),
   });
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const offers = () =>
@@ -294,6 +294,18 @@ test('an open handoff is announced once, however many others have come and gone 
   for (const item of items.slice(1)) item['is_done'] = true;
   await pass(180_000);
   expect(notified).toHaveLength(501);
+});
+
+test('handoffs in a project such as "QA 2", which earlier versions did not recognise, are no news after the update', async () => {
+  stop();
+  qvStored['qv.handoff.seen'] = '["qd-77"]';
+  for (const key of ['QA 2-4', 'QA 2-5', 'QA 2-6']) handOver('needs_review', key);
+  stop = watchHandoffs();
+  await pass(0);
+  expect([useInbox.getState().items.length, notified, spinoffs]).toEqual([3, [], []]);
+  handOver('needs_review', 'QA 2-7');
+  await pass(60_000);
+  expect([notified.length, spinoffs.length]).toEqual([1, 1]);
 });
 
 test('a handoff that was cleared from the archive stays away', async () => {

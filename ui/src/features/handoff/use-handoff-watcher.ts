@@ -25,6 +25,11 @@ const keyOf = ({ source, itemId }: HandoffRecord) => `${source}-${itemId}`;
 
 const SEEN_KEYS = { [SOURCE_DESKTOP]: 'qv.handoff.seen', [SOURCE_V4]: 'qv.handoff.seen.v4' };
 const MERGED_KEY = 'qv.handoff.merged';
+/**
+ * A list without this entry comes from a version that did not recognise the handoffs of projects such as "QA 2". All that were ever
+ * made there are still open, and no news.
+ */
+const WITH_BLANKS = 'with blanks';
 
 /** The keys of what has been announced; null when there is no list yet. */
 function readAnnounced(name: string): Set<string> | null {
@@ -34,7 +39,7 @@ function readAnnounced(name: string): Set<string> | null {
 
 /** The oldest are forgotten, but none that is still open: it would be announced as new, and could start an agent. */
 function writeAnnounced(name: string, keys: ReadonlySet<string>, handoffs: readonly HandoffRecord[]): void {
-  const open = handoffs.map(keyOf).filter(key => keys.has(key));
+  const open = [WITH_BLANKS, ...handoffs.map(keyOf)].filter(key => keys.has(key));
   const closed = [...keys].filter(key => !open.includes(key));
   writeStoredJson(name, [...closed.slice(-REMEMBERED_MAX), ...open]);
 }
@@ -68,11 +73,12 @@ export function watchHandoffs(): () => void {
     const seen = readAnnounced(SEEN_KEYS[source]);
     for (const record of handoffs) {
       const row = handoffInboxItem(record);
-      const isNew = seen !== null && !seen.has(keyOf(record));
+      const wasRecognised = seen?.has(WITH_BLANKS) || !record.taskKey.includes(' ');
+      const isNew = seen !== null && wasRecognised && !seen.has(keyOf(record));
       upsert(row, { renotify: isNew });
       if (isNew) announceHandoff(row, !isOwnList || isV4(record) || HANDOFF_ASK_FIRST_STATES.includes(record.state));
     }
-    writeAnnounced(SEEN_KEYS[source], new Set([...(seen ?? []), ...handoffs.map(keyOf)]), handoffs);
+    writeAnnounced(SEEN_KEYS[source], new Set([...(seen ?? []), WITH_BLANKS, ...handoffs.map(keyOf)]), handoffs);
     stopMergeChecks ??= startPoll(checkMerges, { every: MERGE_POLL_MS, first: 0 });
   }
 
