@@ -94,7 +94,7 @@ async function searchProjects(client: ToolClient, { query, matches, projects, en
 const TASK_NUMBER = /^(?:#|(.+)-)(\d+)$/;
 
 /** The task that people call by this number. It is counted within the project, and leads to another task if taken for an id. */
-async function findByNumber(client: ToolClient, { q = '', project_id }: TaskFilter): Promise<TaskRow[]> {
+async function findByNumber(client: ToolClient, { q = '', project_id }: TaskFilter, since: number): Promise<TaskRow[]> {
   const [, shortName, digits] = TASK_NUMBER.exec(q.trim()) ?? [];
   if (!digits) return [];
   if (!shortName && !project_id)
@@ -104,14 +104,21 @@ async function findByNumber(client: ToolClient, { q = '', project_id }: TaskFilt
   if (!project) return []; // such as "UTF-8"
   const query = { group_by: 'none', page_size: BACKLOG_PAGE_MAX, include_features: 1 };
   const matches = (row: TaskRow) => Number(row.case_no) === Number(digits);
-  return (await searchProjects(client, { query, matches, projects: [Number(project)], enough: 1, since: Date.now() })).found;
+  // People mostly speak of an open task, and the closed ones of an old project fill dozens of pages.
+  for (const hide_closed of [1, undefined]) {
+    const search = { query: { ...query, hide_closed }, matches, projects: [Number(project)], enough: 1, since };
+    const { found, hasMore } = await searchProjects(client, search);
+    if (found.length > 0) return found;
+    if (hasMore) throw new Error(TOO_LATE); // it may stand on a page that was not read
+  }
+  return [];
 }
 
 export async function findTasks(client: ToolClient, filter: TaskFilter) {
   const since = Date.now();
   const masters = statusMasters(filter.status);
   const { page, limit } = pageOf([], filter.page, filter.limit);
-  const numbered = await findByNumber(client, filter);
+  const numbered = await findByNumber(client, filter, since);
   if (numbered.length > 0) return pageOf(numbered.map(taskView), page, limit);
 
   const query = {

@@ -39,16 +39,21 @@ const cases: ToolCall[] = [
   [
     'search_tasks',
     { q: ' al p-9 ', status: 'closed' },
-    { sent: [...PROJECTS, backlog('include_features=1&project_id=11')], answer: { items: [{ id: 1001, key: '#9' }], total: 1 } },
+    {
+      // The open ones are read first.
+      sent: [...PROJECTS, backlog('include_features=1&hide_closed=1&project_id=11'), backlog('include_features=1&project_id=11')],
+      answer: { items: [{ id: 1001, key: '#9' }], total: 1 },
+    },
     server => {
       server.grow('tasks', 9);
+      server.world.tasks.need(1001).custom_status_id = 3;
       server.world.projects.need(11).shortName = 'AL P';
     },
   ],
   [
     'search_tasks',
     { q: '#2', project_id: '11' },
-    { sent: [backlog('include_features=1&project_id=11')], answer: { items: [{ key: '#2', type: 'feat' }] } },
+    { sent: [backlog('include_features=1&hide_closed=1&project_id=11')], answer: { items: [{ key: '#2', type: 'feat' }] } },
   ],
   [
     'search_tasks',
@@ -376,14 +381,17 @@ test('a search of slow projects ends before its agent gives up, and says how far
   vi.useFakeTimers({ toFake: ['Date'] });
   const client = {
     projects: async () => [{ id: 11 }, { id: 12 }, { id: 13 }],
-    api: async () => {
+    projectId: async () => 11,
+    api: async ({ query }: ServerRequest) => {
       vi.setSystemTime(Date.now() + 30_000);
-      return { tasksByGroup: { all: [{ id: 4, case_no: 4 }] } };
+      return { tasksByGroup: { all: [{ id: 4, case_no: 4 }] }, hasMore: { all: query?.['hide_closed'] === 1 } };
     },
   } as unknown as ToolClient;
   const answer = await findTasks(client, {});
+  const numbered = await findTasks(client, { q: '#9', project_id: '11' }).catch(String);
   vi.useRealTimers();
   expect(answer).toMatchObject({ total: 2, note: expect.stringContaining('the first 2 of your 3 projects') as string });
+  expect(numbered).toBe('Error: The server took too long to respond.'); // and not that there is no such task
 });
 
 test('projects that give no answer cost a search only their own tasks', async () => {
