@@ -26,6 +26,15 @@ export function typedToHtml(text: string): string {
   return text.trim().split(/\r?\n/).map(paragraphOf).join('');
 }
 
+const withoutEntities = (text: string): string =>
+  text
+    .replaceAll('&nbsp;', ' ')
+    .replaceAll('&amp;', '&')
+    .replaceAll('&lt;', '<')
+    .replaceAll('&gt;', '>')
+    .replaceAll('&quot;', '"')
+    .replace(/&#0?39;/g, "'");
+
 const ENDS_LINE = /^<(?:br|\/(?:p|li|div|h\d|tr|pre))\b/i;
 
 /** What HTML says, for agents: lines as they are seen, cells parted by " | ", and links with their address, as in Markdown. */
@@ -45,16 +54,18 @@ export function textOfHtml(html: string): string {
     .slice(0, end)
     .replace(/(?:<\/p>\s*)?<\/t[dh]>\s*(?=<t[dh]\b)/gi, ' | ')
     .replace(/<[^>]*>/g, textOfTag);
-  return (text + html.slice(end))
-    .replaceAll('&nbsp;', ' ')
-    .replaceAll('&amp;', '&')
-    .replaceAll('&lt;', '<')
-    .replaceAll('&gt;', '>')
-    .replaceAll('&quot;', '"')
-    .replace(/&#0?39;/g, "'")
+  return withoutEntities(text + html.slice(end))
     .replace(/\n{3,}/g, '\n\n')
     .trim();
 }
 
-/** A description or a comment as agents read it. What is no HTML was written as Markdown, and stays as it is. */
-export const writtenText = (stored: string): string => (isHtml(stored) ? textOfHtml(stored) : stored.trim());
+const CODE_OR_ENTITY = new RegExp(`${CODE.source}|&[#\\w]+;`, 'g');
+
+/**
+ * A description or a comment as agents read it. What is no HTML was written as Markdown, and stays as it is. Only its entities,
+ * which come from an editor that left no tag, are read as people see them.
+ */
+export function writtenText(stored: string): string {
+  if (isHtml(stored)) return textOfHtml(stored);
+  return stored.replace(CODE_OR_ENTITY, part => (part.startsWith('&') ? withoutEntities(part) : part)).trim();
+}
