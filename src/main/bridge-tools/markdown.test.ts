@@ -19,7 +19,7 @@ test.each([
   ['- a\n1. b\n7) c\nd', '<ul>\n<li>a</li>\n</ul>\n<ol>\n<li>b</li>\n<li>c</li>\n</ol>\n<p>d</p>'],
   ['####### a\n#b', '<p>####### a<br>#b</p>'],
   [
-    '1. a\n\n2. b\n   - c\n3. d\n   ```sh\n   e\n     f\n   ```\n4. g',
+    '1. a\n\n2. b\n   - c\n3. d\n   ```sh\n   e\n     f\n  ```\n4. g',
     '<ol>\n<li>a</li>\n<li>b</li>\n</ol>\n<ul>\n<li>c</li>\n</ul>\n<ol start="3">\n<li>d</li>\n</ol>\n<pre><code>e\n  f</code></pre>\n<ol start="4">\n<li>g</li>\n</ol>',
   ],
   ['a\n```ts\n# <b> *c*\n\n```\nd', '<p>a</p>\n<pre><code># &lt;b&gt; *c*\n</code></pre>\n<p>d</p>'],

@@ -66,13 +66,12 @@ export function markdownToHtml(markdown = ''): string {
   };
 
   for (const line of markdown.split(/\r\n?|\n/)) {
+    const fence = /^(\s*)```/.exec(line);
     if (code) {
-      const written = line.startsWith(indent) ? line.slice(indent.length) : line;
-      if (written.startsWith('```')) endCode();
-      else code.push(written);
+      if (fence && fence[1]!.length <= indent.length) endCode();
+      else code.push(line.startsWith(indent) ? line.slice(indent.length) : line);
       continue;
     }
-    const fence = /^(\s*)```/.exec(line);
     const heading = /^(#{1,6})\s+(.*)$/s.exec(line);
     const item = /^\s*(?:[-*]|(\d+)[.)])\s+(.*)$/s.exec(line);
     if (fence) {
