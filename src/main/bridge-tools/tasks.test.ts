@@ -177,13 +177,13 @@ const cases: ToolCall[] = [
       sent: [
         READ,
         `PATCH ${TASK}/4/description ${JSON.stringify({
-          description: '<h2>New</h2>\n<p><code>a &lt; b</code></p><p><img src="/a.png" width="9"></p>',
+          description: '<h2>New</h2>\n<p><code>a &lt; b</code></p><p><img alt="A > B" src="/a.png"></p>',
           description_format: 'html',
         })}`,
         READ,
       ],
     },
-    server => void (server.world.tasks.need(4).message = '<p>Old <img src="/a.png" width="9"></p>'),
+    server => void (server.world.tasks.need(4).message = '<p>Old <img alt="A > B" src="/a.png"></p>'),
   ],
   [
     'update_task',

@@ -45,10 +45,13 @@ async function fallbackTypeId(client: ToolClient, projectId: number): Promise<nu
   return Number(type.id);
 }
 
+/** Its description may hold a ">". */
+const PICTURE = /<img\b(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
+
 /** Agents read no pictures. So a new text of theirs comes without those of the old one, which then stand below it. */
 async function withOldPictures(client: ToolClient, id: number, description: string): Promise<string> {
   const { message } = await client.task(id);
-  const pictures = message && isHtml(message) ? (message.match(/<img\b[^>]*>/gi) ?? []) : [];
+  const pictures = message && isHtml(message) ? (message.match(PICTURE) ?? []) : [];
   const missing = pictures.filter(picture => !description.includes(picture));
   if (missing.length === 0) return description;
   const html = isHtml(description) ? description : markdownToHtml(description);
