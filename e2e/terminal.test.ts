@@ -93,6 +93,11 @@ test('what a pasted text holds does not run, however it is pasted', async () => 
       await page.getByRole('menuitem', { name: 'Paste' }).click();
     },
     'middle click': () => panes().click({ button: 'middle' }),
+    async 'right after a pane was closed'() {
+      await press('ctrl+shift+d');
+      await hasKeyboard(1);
+      await press('ctrl+shift+w', 'ctrl+shift+v');
+    },
   };
   await openShell();
   for (const paste of Object.values(ways)) {
@@ -156,7 +161,7 @@ test('a tab holds six panes, which keep their programs when they move', async ()
   await shows(/^asked/);
   await press('ctrl+shift+d');
   await hasKeyboard(1);
-  // What is typed during the replay is for the program, also an arrow, which looks like an answer of the terminal.
+  // What is typed right after the pane was closed is for the program beside it.
   await press('ctrl+shift+w', 'Down', 'a', 't', 'Down', 'o', 'n', 'c', 'e', 'Return');
   await hasKeyboard(0);
   for (const [before, keys] of ['d', 'e', 'e', 'd', 'd'].entries()) {

@@ -13,9 +13,6 @@ import type { Widget } from './widget.js';
 const exitLine = (exitCode: number) => `\r\n\x1b[90m[process exited with code ${exitCode}]\x1b[0m\r\n`;
 /** It begins below the pane's status, which would cover it in a narrow pane. */
 const failureLines = (message: string) => `\r\n\r\n\x1b[31m${message}\x1b[0m\r\n`;
-/** What the widget answers to a program begins with Escape. So do some keys, and a paste between its marks, which is none. */
-// oxlint-disable-next-line no-control-regex
-const KEY_OR_ANSWER = /^\x1b(?!\[200~)/;
 
 export interface Attachment {
   sessionKey: string;
@@ -31,20 +28,11 @@ export function attachSession({ terminal, fit }: Widget, { sessionKey, request, 
   let detached = false;
   /** The widget answers the old queries in a replay, and the program would take those answers for typing. */
   let replaying = false;
-  /** What a pressed key sends. The widget names it right before it sends it. */
-  let pressedKey = '';
   let stopOutput = () => {};
 
   const tellSize = () => resizeTerminalSession(sessionKey, terminal.cols, terminal.rows);
   const subscriptions = [
-    terminal.onKey(({ key }) => {
-      pressedKey = key;
-    }),
-    terminal.onData(data => {
-      const isAnswer = KEY_OR_ANSWER.test(data) && data !== pressedKey;
-      pressedKey = '';
-      if (!replaying || !isAnswer) writeTerminalSession(sessionKey, data);
-    }),
+    terminal.onData(data => replaying || writeTerminalSession(sessionKey, data)),
     terminal.onBinary(bytes => writeTerminalBytes(sessionKey, bytes)),
     terminal.onResize(() => replaying || tellSize()),
   ];
@@ -57,6 +45,9 @@ export function attachSession({ terminal, fit }: Widget, { sessionKey, request, 
     if (!kept) return tellSize();
     replaying = true;
     if (size) terminal.resize(size.cols, size.rows);
+    // After an input, the widget reads at once what it is given. Keys could otherwise come first and be lost, and a pasted text
+    // could run, as the widget would not know yet how the program takes one.
+    terminal.input('');
     terminal.write(kept, () => {
       if (detached) return;
       fit();
