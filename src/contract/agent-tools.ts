@@ -39,8 +39,6 @@ export interface KnownAgent {
   readonly accountVariable?: string;
   /** The app can read how much of the tool's plan the user has used. */
   readonly usage?: true;
-  /** The collector is told of each start, so that the session that follows is linked to its task. */
-  readonly startIsHinted?: true;
 }
 
 /** The name of Claude Code in its sessions, on this machine and on the servers. */
@@ -66,7 +64,6 @@ const TABLE = [
     chat: true,
     accountVariable: 'CLAUDE_CONFIG_DIR',
     usage: true,
-    startIsHinted: true,
   },
   {
     id: 'codex',
@@ -82,7 +79,6 @@ const TABLE = [
     neverAsks: true,
     accountVariable: 'CODEX_HOME',
     usage: true,
-    startIsHinted: true,
   },
   {
     id: 'opencode',

@@ -61,7 +61,7 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
 
     /** The app has started an agent, so the session that begins in this folder is the app's, and belongs to the task, if any. */
     hintLaunch(toolId: string, cwd: string, taskRef?: string, spinoffRef?: string | null, pid?: number, resumes?: string): void {
-      const agent = AGENTS.find(({ id, startIsHinted }) => id === toolId && startIsHinted);
+      const agent = AGENTS.find(({ id }) => id === toolId);
       if (!agent || !cwd) return;
       const launch = { cli: sessionNameOf(agent), cwd, taskRef, spinoffRef, pid, resumes, at: Date.now() };
       launches.push(launch);

@@ -94,8 +94,8 @@ export function createEngine({
 
   /** Codex tells only its terminal when it waits for the user, and its transcript nothing. */
   function followTerminal(session: AgentSession, time: number): void {
-    const { phase, askedBy, agentPid, hookDriven } = session;
-    if (hookDriven || agentPid === null) return;
+    const { cli, phase, askedBy, agentPid } = session;
+    if (cli !== 'codex' || agentPid === null) return;
     const waits = waitsForUser(agentPid);
     if (waits && isMidTurn(session) && phase !== 'needs_attention') askUser(session, MAIN_AGENT, time);
     if (!waits && askedBy.length > 0) workOn(session, MAIN_AGENT, time);

@@ -101,8 +101,8 @@ const openCodeSession = (message: string, part = '') => `
     tokens_cache_read, tokens_cache_write, time_created, time_updated, time_archived);
   CREATE TABLE message (id, session_id, time_created, data);
   CREATE TABLE part (message_id, data);
-  INSERT INTO session (id, tokens_output, tokens_reasoning, time_created, time_updated, time_archived)
-    VALUES ('o1', 120, 30, 1, ${Date.now()}, NULL), ('archived', 1, 1, 1, ${Date.now()}, 5);
+  INSERT INTO session (id, directory, tokens_output, tokens_reasoning, time_created, time_updated, time_archived)
+    VALUES ('o1', '/code/shop', 120, 30, 1, ${Date.now()}, NULL), ('archived', NULL, 1, 1, 1, ${Date.now()}, 5);
   INSERT INTO message VALUES ('m1', 'o1', 2, '${message}');
   INSERT INTO part VALUES ('m1', '${part}');`;
 
@@ -130,8 +130,9 @@ describe('OpenCode', () => {
     const { engine, database } = trackedHome();
     const part = (state: object) => JSON.stringify({ type: 'tool', tool, state });
     const opened = database(OPENCODE_DB, openCodeSession('{"role":"assistant","time":{}}', part(asked)));
+    engine.hint({ cli: 'opencode', cwd: '/code/shop', pid: process.pid, at: 1 });
     await engine.scan();
-    expect(engine.list()).toMatchObject([{ status: 'needs_attention', asks: true }]);
+    expect(engine.list()).toMatchObject([{ status: 'needs_attention', asks: true, pid: process.pid }]);
     opened.exec(`UPDATE part SET data = '${part(allowed)}'`);
     await engine.scan();
     expect(engine.list()).toMatchObject([{ status: 'working', asks: false }]);
