@@ -92,8 +92,8 @@ const eventKey = ({ id, at }: Pick<InboxEvent, 'id' | 'at'>) => `${id}@${at}`;
 /** What happened more than a day ago is no news. */
 export const isFresh = (time: number): boolean => Date.now() - time < FRESH_MS;
 
-/** An agent's event is told for a day only. Its key goes then, or a busy automation would soon push out all others. */
-const isStillTold = (key: string) => !key.startsWith('agent-') || isFresh(Number(key.split('@').at(-1)));
+/** Runs and agents are told of for a day only. Their keys go then, or a busy automation would soon push out all others. */
+const isStillTold = (key: string) => !/^(automation|agent)-/.test(key) || isFresh(Number(key.split('@').at(-1)));
 
 const withCleared = (cleared: readonly string[], events: readonly Pick<InboxEvent, 'id' | 'at'>[]) =>
   [...cleared.filter(isStillTold), ...events.map(eventKey)].slice(-CLEARED_MAX);

@@ -8,7 +8,7 @@ import { sentenceOf } from '../../api/sentence.js';
 import { liveResumeTarget, sessionTokenTotal } from '../../shared/agents/agent-sessions.js';
 import { useAutomationsState } from '../../stores/automations.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
-import { useInbox } from '../../stores/inbox.js';
+import { isFresh, useInbox } from '../../stores/inbox.js';
 import { isOwnerKnown } from '../../stores/own-values.js';
 import { endTerminalProgram, isTerminalSilent, terminalEnd } from '../../stores/terminal-sessions.js';
 import { closeUnseenRuns, useWorkbench } from '../../stores/workbench.js';
@@ -16,7 +16,6 @@ import {
   ATTENTION_RUN_STATUSES,
   AUTOMATION_RECONCILE_MS,
   ENDED_RUN_STATUSES,
-  RECENT_RUN_MS,
   RUN_STATUS_LABELS,
   RUN_STATUS_OF_SESSION,
   localSessions,
@@ -108,8 +107,7 @@ async function reconcileAutomationRuns(state: AutomationState): Promise<void> {
 }
 
 async function automationInboxRows({ automations, runs }: AutomationState): Promise<void> {
-  const isRecent = ({ status, endedAt }: AutomationRun) =>
-    ENDED_RUN_STATUSES.includes(status) && Date.now() - (endedAt ?? 0) < RECENT_RUN_MS;
+  const isRecent = ({ status, endedAt }: AutomationRun) => ENDED_RUN_STATUSES.includes(status) && isFresh(endedAt ?? 0);
   const recent = automations.flatMap(automation =>
     (runs[automation.id] ?? []).filter(isRecent).map(run => ({ automation, run })),
   );

@@ -9,8 +9,6 @@ export const AUTOMATION_RECONCILE_MS = 15_000;
 /** A session may begin a little before its run is noted, or some minutes after. */
 const RUN_SESSION_EARLY_MS = 10_000;
 const RUN_SESSION_LATE_MS = 600_000;
-/** Ended runs stay in the inbox for a day. */
-export const RECENT_RUN_MS = 86_400_000;
 
 /** The ends that the inbox tells of. A skipped run is not among them. */
 export const ENDED_RUN_STATUSES: readonly RunStatus[] = ['finished', 'failed', 'interrupted', 'closed'];
