@@ -35,7 +35,8 @@ const withoutEntities = (text: string): string =>
     .replaceAll('&quot;', '"')
     .replace(/&#0?39;/g, "'");
 
-const ENDS_LINE = /^<(?:br|\/(?:p|li|div|h\d|tr|pre))\b/i;
+/** A list inside an item follows its words at once. */
+const ENDS_LINE = /^<(?:br|[ou]l|\/(?:p|li|div|h\d|tr|pre))\b/i;
 
 /** What HTML says, for agents: lines as they are seen, cells parted by " | ", and links with their address, as in Markdown. */
 export function textOfHtml(html: string): string {
