@@ -125,6 +125,7 @@ function appendRendered(node: ReactNode, to: Element): void {
   if (!isValidElement<PropsWithChildren<Record<string, unknown>>>(node)) return;
   const { type, props } = node;
   if (type === 'input') return to.append(props['checked'] ? '[x]' : '[ ]'); // descriptions show no checkboxes
+  if (type === 'a' && !WEB_LINK.test(String(props['href']))) return appendRendered(props.children, to); // as `Link` shows it
   const element = typeof type === 'string' ? to.appendChild(to.ownerDocument.createElement(type)) : to;
   for (const name of SHOWN_ATTRIBUTES) if (props[name]) element.setAttribute(name, String(props[name]));
   appendRendered(props.children, element);
