@@ -54,7 +54,10 @@ test.each([
     '<h2>Steps</h2><ol><li>a<ul><li>b</li></ul></li></ol><pre><code>if\n  c\n</code></pre><ol start="2"><li><strong>d</strong> e<br>f</li></ol>',
   ],
   ['- [x] a\n- [ ] b &amp; <div>', '<ul><li>[x] a</li><li>[ ] b &amp; &lt;div&gt;</li></ul>'],
-  ['[a.ts](src/a.ts#L3), [b](javascript:x()) <https://e.test>', `<p>a.ts, b <a href="https://e.test" ${LINK}>https://e.test</a></p>`],
+  [
+    '[a.ts](src/a.ts#L3), [b](javascript:x()) <https://e.test>',
+    `<p>a.ts, b <a href="https://e.test" ${LINK}>https://e.test</a></p>`,
+  ],
   [
     '|a|b|\n|-|-|\n|1||',
     '<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td></td></tr></tbody></table>',
