@@ -21,7 +21,7 @@ import {
   startAnew,
   withAgents,
 } from './signed-in.js';
-import { enter, shows, startWithTerminal } from './terminal.js';
+import { enter, exitClaude, shows, startWithTerminal } from './terminal.js';
 
 const QA_PROFILE = 3;
 
@@ -123,7 +123,7 @@ test("a colleague's branch has agent tools run its commands here only once the u
   await expect.poll(() => existsSync(join(app.folder, 'hook-ran')), { timeout: 90_000 }).toBe(true);
 });
 
-test('the QA agent starts on a pull request and on each new push, has that commit, and asks for no approval', async () => {
+test('the QA agent starts on a pull request and, once it has ended, on the next push, has that commit, and asks for no approval', async () => {
   const branch = 'ALP-6-certificate';
   const colleague = clone(newFolder());
   colleague.git('switch', '--quiet', '-c', branch);
@@ -140,6 +140,8 @@ test('the QA agent starts on a pull request and on each new push, has that commi
     await shows(`Tested the ${name}.`);
     expect(await readFile(join(app.folder, `${name}.tested`), 'utf8')).toBe(`${sha}\n`);
     expect(comments()).toContain(`The ${name} push works`);
+    // The next commit waits while this agent may still be testing.
+    await exitClaude();
   }
 
   const first = push('first');

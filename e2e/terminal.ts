@@ -27,6 +27,14 @@ export async function enter(command: string): Promise<void> {
   await press('Return');
 }
 
+/** Ends Claude Code, which has the keyboard. */
+export async function exitClaude(): Promise<void> {
+  await type('/exit');
+  await shows('/exit');
+  await press('Return');
+  await shows('process exited');
+}
+
 const QUESTION = /Do you want to|Allow the quorvel|Would you like to run/;
 
 /** Says yes, as its user would, to whatever the agent in sight asks, until `isDone`. */

@@ -21,7 +21,7 @@ import {
   withAgents,
 } from './signed-in.js';
 import { openSettings } from '../src/main/settings.js';
-import { enter, panes, screenOf, shows, startWithTerminal, type } from './terminal.js';
+import { enter, exitClaude, panes, screenOf, shows, startWithTerminal, type } from './terminal.js';
 
 const SLOW = { timeout: 300_000 };
 const PATIENT = { timeout: 90_000 };
@@ -67,12 +67,6 @@ test('a session leads to its tab, is resumed after its end, and is forked while 
 
   const workspace = card('ALP-4-fix-login');
   const resumed = page.getByRole('complementary', { name: 'Details' }).locator('.xterm textarea');
-  async function exit(): Promise<void> {
-    await type('/exit');
-    await shows('/exit');
-    await press('Return');
-    await shows('process exited');
-  }
   async function goOn(screen: string, resume: Locator, { fork }: { fork: boolean }): Promise<void> {
     await button(screen).click();
     await resume.click(PATIENT);
@@ -80,7 +74,7 @@ test('a session leads to its tab, is resumed after its end, and is forked while 
     await shows('The login is mended.');
     expect(await page.getByText(FORK_NOTE).isVisible()).toBe(fork);
 
-    if (!fork) await exit();
+    if (!fork) await exitClaude();
     await button('Home').click();
     await resumed.waitFor({ state: 'detached' });
     await button(screen).click();
@@ -96,7 +90,7 @@ test('a session leads to its tab, is resumed after its end, and is forked while 
   await session.click();
   await page.getByRole('tab', { name: 'Work #4', selected: true }).waitFor();
   await panes().first().click();
-  await exit();
+  await exitClaude();
   await goOn('Agent Board', session, { fork: false });
 
   await workspace.getByRole('button', { name: 'Open a terminal here' }).click();
