@@ -65,6 +65,7 @@ test('the selection stays while the search finds its task, and else moves to the
   await type(search, 'invoices');
   expect(selected()).toContain('Print invoices');
   expect(screen.queryByText('Not linked to a task')).toBeNull();
+  fireEvent.pointerMove(screen.getByRole('button', { name: /Print invoices/ }));
   await type(search, 'login');
   expect(selected()).toContain('Fix login');
   await type(search, 'nothing');

@@ -32,8 +32,7 @@ export function ThreadsView() {
   const [linksMade, setLinksMade] = useState(0);
   const ask = () => fetchThreads({ days, ...(project !== 'all' && { project }), ...(q && { q }) });
   const { value: latest, error, loading, reload } = useAnswerInSight(ask, [project, days, q], { reloadOn: linksMade });
-  const { value: steady, onPointerMove } = useSteady(latest);
-  const rows = steady ?? latest; // the first rows do not wait for the pointer
+  const { value: rows, onPointerMove } = useSteady(latest);
 
   // The selection outlasts a reload, and moves only when an answer no longer has it.
   const [selectedId, setSelectedId] = useState<number>();
