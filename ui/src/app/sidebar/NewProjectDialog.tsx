@@ -38,7 +38,7 @@ const NO_PROJECT: NewProject = { name: '', ownShortName: null, description: '', 
 
 function NewProjectForm({ onDone }: { onDone: () => void }) {
   const formId = useId();
-  useEffect(() => () => discardChoicesAlone(DRAFT_KEY, 'name', 'ownShortName', 'description'), []);
+  useEffect(() => discardChoicesAlone(DRAFT_KEY, 'name', 'ownShortName', 'description'), []);
   const draft = useSentDraft(DRAFT_KEY, NO_PROJECT);
   const { name, ownShortName, description, source } = draft.value;
   const change = (fields: Partial<NewProject>) => draft.setValue(now => ({ ...now, ...fields }));

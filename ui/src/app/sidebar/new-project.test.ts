@@ -68,10 +68,8 @@ test('a new project stays when a list that was asked for earlier arrives', async
 test.each([
   [{ source: 'v4' }, false],
   [{ source: 'v4', name: 'Harbour map' }, true],
-])('when the dialog closes with %j, it is kept: %s', (value, isKept) => {
+])('the dialog opens with %j from another day: %s', (value, isKept) => {
   putDraft('new project', { value, from: {} });
-  const dialog = (open: boolean) =>
-    createElement(KitProvider, null, createElement(NewProjectDialog, { open, onOpenChange: () => {} }));
-  render(dialog(true)).rerender(dialog(false));
+  render(createElement(KitProvider, null, createElement(NewProjectDialog, { open: true, onOpenChange: () => {} })));
   expect(draftOf('new project') !== undefined).toBe(isKept);
 });
