@@ -48,7 +48,9 @@ export function TasksView() {
 
   const groups = useMemo(() => (data ? taskGroups(groupedBy, data) : []), [data, groupedBy]);
   const tasks = useMemo(() => groups.flatMap(group => group.tasks), [groups]);
-  const selection = useTaskSelection(project, backlog.loading ? null : groups);
+  // A list that is being grouped anew will not have the headings in sight.
+  const isComing = backlog.loading && groupedBy === groupBy;
+  const selection = useTaskSelection(project, isComing ? null : groups);
   const { selected, actions } = selection;
   const chosen = tasks.filter(task => selected.has(task.id));
   const { types = [], members = [], statuses = [], sprints = [] } = data ?? {};

@@ -32,7 +32,7 @@ export const toggled = <T>(set: ReadonlySet<T>, values: readonly T[], on: boolea
 
 /**
  * Which tasks of the project are ticked, which one has the cursor and which one is previewed, and how rows change that. `groups` is
- * null while the list is on its way.
+ * null while newer tasks of the same groups are on their way.
  */
 export function useTaskSelection(project: ProjectDetail | null, groups: readonly TaskGroup[] | null) {
   const source = sourceOf(project);
