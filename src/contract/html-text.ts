@@ -35,26 +35,39 @@ const withoutEntities = (text: string): string =>
     .replaceAll('&quot;', '"')
     .replace(/&#0?39;/g, "'");
 
-/** A list inside an item follows its words at once. */
-const ENDS_LINE = /^<(?:br|[ou]l|\/(?:p|li|div|h\d|tr|pre))\b/i;
+const ENDS_LINE = /^(?:br|\/(?:p|li|div|h\d|tr|pre))$/;
 
-/** What HTML says, for agents: lines as they are seen, cells parted by " | ", and links with their address, as in Markdown. */
+/**
+ * What HTML says, for agents: lines as they are seen, steps with their numbers, cells parted by " | ", and links with their
+ * address, as in Markdown.
+ */
 export function textOfHtml(html: string): string {
   // Beyond the last ">" no tag can end: a long run of "<" there would be searched once for each.
   const end = html.lastIndexOf('>') + 1;
   let address = '';
-  const textOfTag = (tag: string) => {
-    if (/^<a\b/i.test(tag)) {
+  /** The number of the next item in each list that is open, or 0 where it has points. */
+  const next: number[] = [];
+
+  const textOfTag = (tag: string, written: string) => {
+    const name = written.toLowerCase();
+    if (name === 'a') {
       address = /\shref="(https?:[^"]*)"/i.exec(tag)?.[1] ?? '';
       return address && '[';
     }
-    if (/^<\/a\b/i.test(tag)) return address && `](${address})`;
-    return ENDS_LINE.test(tag) ? '\n' : '';
+    if (name === '/a') return address && `](${address})`;
+    if (name === 'ol' || name === 'ul') {
+      next.push(name === 'ol' ? Number(/\sstart="(\d+)"/i.exec(tag)?.[1] ?? 1) : 0);
+      return '\n'; // it may follow the words of an item at once
+    }
+    if (name === '/ol' || name === '/ul') next.pop();
+    if (name === 'li' && next.at(-1)) return `${next[next.length - 1]!++}. `;
+    return ENDS_LINE.test(name) ? '\n' : '';
   };
   const text = html
     .slice(0, end)
     .replace(/(?:<\/p>\s*)?<\/t[dh]>\s*(?=<t[dh]\b)/gi, ' | ')
-    .replace(/<[^>]*>/g, textOfTag);
+    .replace(/(?<=<li[^<>]*>)\s+/gi, '') // or a paragraph in an item would stand below its number
+    .replace(/<(\/?\w*)[^>]*>/g, textOfTag);
   return withoutEntities(text + html.slice(end))
     .replace(/\n{3,}/g, '\n\n')
     .trim();

@@ -5,7 +5,8 @@ import { hoursToClock, pageOf, plainText, priorityCode, priorityName, secondsToH
 test.each([
   ['<p>a</p><p>b</p>', 'a\nb'],
   ['a<BR />b<br>c', 'a\nb\nc'],
-  ['<h2 class="x">T</h2><ul><li>1</li>\n\n\n<li>2<ol><li>3</li></ol></li></ul>', 'T\n\n1\n\n2\n3'],
+  ['<h2 class="x">T</h2><ul><li>1</li>\n\n\n<li>2<ol><li>3</li></ol></li></ul>', 'T\n\n1\n\n2\n1. 3'],
+  ['<ol start="3">\n<li>\n<p>a</p><ul><li>b</li></ul></li><li>c</li></ol><p>d</p>', '3. a\n\nb\n\n4. c\nd'],
   ['<p>&amp;lt;b&gt; &quot;&#39;&#039;&nbsp;x </p>', `<b> "'' x`],
   ['1 < 2 <b>and</b> 3 < 4', '1 and 3 < 4'],
   [
