@@ -309,6 +309,13 @@ test('the checks stay while newer ones are read, and do not change under a point
   await act(async () => answers[1]!('fail'));
   screen.getByRole('img', { name: 'Pending' });
   await screen.findByRole('button', { name: /Create follow-up task/ }, { timeout: 3000 });
+
+  // A new commit has no checks at first, and the failed one was not about it.
+  for (pending of [0, 1]) {
+    await click('Refresh');
+    await screen.findByText(pending ? '1 pending' : 'No checks');
+  }
+  expect(screen.queryByRole('button', { name: /Create follow-up task/ })).toBeNull();
 });
 
 test("the first files without a conflict are committed but no nested repository and nothing just taken out of git, and a failed push still leaves a comment on the task's server", async () => {

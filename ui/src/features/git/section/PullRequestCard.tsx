@@ -44,7 +44,7 @@ export function PullRequestCard({ git, pr, branch }: PullRequestCardProps) {
   const isOpen = pr.state === 'OPEN' || isDraft;
   const checks = useAnswer(
     hasChecks(pr) && (() => window.qv.taskGit.prChecks(git.projectKey, number)),
-    [git.projectKey, number],
+    [git.projectKey, number, hasChecks(pr)], // after a push there are none for a while, and the old ones must not come back
     { reloadOn: JSON.stringify([pr.headSha, pr.checks]) }, // or the rows would contradict the counts above them
   );
   // A check that fails gets a button, which would push away the ones below and come to lie under the pointer.
