@@ -45,7 +45,8 @@ function liftAbove(bar: HTMLElement, rows: HTMLElement): void {
 /** It takes its room below the list, so that the rows stay under the pointer and the first one in sight. */
 export function BulkActionBar({ source, tasks, statuses, members, sprints, actions, onChanged, list }: BulkActionBarProps) {
   const [running, setRunning] = useState(false);
-  const [asking, setAsking] = useState(false);
+  /** The tasks that the user is asked about. Further ticks can arrive with the list meanwhile. */
+  const [asked, setAsked] = useState<readonly number[]>([]);
   const bar = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const [element, rows] = [bar.current!, list];
@@ -147,7 +148,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, actio
           ...sprints.filter(sprint => !sprint.completed_date).map(({ id, title }) => ({ value: String(id), label: title })),
         ]}
       />
-      <Button kind="danger" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsking(true)}>
+      <Button kind="danger" size="sm" icon={<Trash2 />} disabled={running} onClick={() => setAsked(all)}>
         Delete
       </Button>
       {running && <Spinner label="Updating the selected tasks" className="text-muted-foreground" />}
@@ -160,18 +161,18 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, actio
         className="ml-auto @max-[320px]:-order-1"
       />
       <AlertDialog
-        open={asking}
-        onOpenChange={setAsking}
-        title={`Delete ${counted(count, 'task')}?`}
-        action={`Delete ${taskWord(count)}`}
+        open={asked.length > 0}
+        onOpenChange={() => setAsked([])}
+        title={`Delete ${counted(asked.length, 'task')}?`}
+        action={`Delete ${taskWord(asked.length)}`}
         danger
         onAction={() => {
-          setAsking(false);
-          void run(all, 'deleted', ids => bulkDelete(ids, source));
+          setAsked([]);
+          void run(asked, 'deleted', ids => bulkDelete(ids, source));
         }}
       >
-        The selected {taskWord(count)} will be deleted for everyone, together with their subtasks, comments and files. This cannot
-        be undone.
+        The selected {taskWord(asked.length)} will be deleted for everyone, together with their subtasks, comments and files. This
+        cannot be undone.
       </AlertDialog>
     </div>
   );

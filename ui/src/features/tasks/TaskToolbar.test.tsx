@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { BacklogTask } from '../../api/backlog.js';
 import { KitProvider } from '../../kit/provider.js';
+import { BulkActionBar } from './BulkActionBar.js';
 import { TaskToolbar } from './TaskToolbar.js';
 import { useBacklogChoices } from './use-backlog-choices.js';
 
@@ -28,4 +30,18 @@ test('a search begins when the typing pauses, and what is typed at that moment s
   expect([box.value, searched]).toEqual(['logi', ['', 'log']]);
   await act(() => vi.advanceTimersByTimeAsync(300));
   expect(searched).toEqual(['', 'log', 'logi']);
+});
+
+test('the question before tasks are deleted stays about those that it names, also when more ticks arrive with the list', () => {
+  const bar = (...ids: number[]) => {
+    const tasks = ids.map(id => ({ id }) as BacklogTask);
+    const none = { statuses: [], members: [], sprints: [], list: { current: null } };
+    return (
+      <BulkActionBar {...none} source="qd" tasks={tasks} actions={{ onSelect() {}, onSelectOnly() {} }} onChanged={() => {}} />
+    );
+  };
+  const { rerender } = render(bar(1), { wrapper: KitProvider });
+  fireEvent.click(screen.getByRole('button', { name: 'Delete' }));
+  rerender(bar(1, 2, 3));
+  expect(screen.getByRole('alertdialog', { name: 'Delete 1 task?' })).toBeTruthy();
 });
