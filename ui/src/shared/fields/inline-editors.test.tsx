@@ -1,14 +1,16 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fakeQv } from '../../../../dev/fake-qv.js';
 import { readDate } from '../../kit/dates.js';
 import { OpenEditors } from '../../kit/open-editors.js';
 import { KitProvider } from '../../kit/provider.js';
 import { toast } from '../../kit/toaster.js';
-import { draftOf, writeDraft } from '../../stores/drafts.js';
+import { draftOf, putDraft, writeDraft } from '../../stores/drafts.js';
 import { InlineDateField } from './InlineDateField.js';
 import { InlineTextField } from './InlineTextField.js';
 import { RichTextField } from './RichTextField.js';
+import { useLeftEdits } from './use-left-edits.js';
 import { useSavedValue } from './use-saved-value.js';
 
 interface Save {
@@ -351,4 +353,14 @@ test('a description that says the same is not saved, whatever else its HTML hold
   expect(area().textContent).toContain('New');
   fireEvent.keyDown(area(), { key: 'Escape' });
   expect([screen.queryByRole('textbox'), sent().length]).toEqual([null, 1]);
+});
+
+test('of what may not have been saved before the app ended, only texts are offered the next day', async () => {
+  const data = { email: 'ann@desktop.test' };
+  fakeQv({ 'wb:info': async () => ({}) as never, 'api:request': async () => ({ ok: true, status: 200, data }) });
+  for (const [path, text] of [['status'], ['title', 'New']])
+    putDraft(`field ${path} task qd 4`, { value: { request: { path }, text, sentAt: 1 }, from: null });
+  renderHook(useLeftEdits);
+  await vi.waitFor(() => expect(errors).toHaveBeenCalled());
+  expect(errors.mock.calls.map(([, offer]) => offer?.description)).toEqual(['New']);
 });

@@ -19,7 +19,9 @@ async function saveLeftEdits(): Promise<void> {
     const { text, sentAt } = edit;
     const save = () => saveEntered(() => send(edit), { text });
     if (Date.now() - sentAt < SAVED_UNASKED_MS) void save();
-    else holdInToast('The app ended before the server had answered, so this may not be saved.', text, save);
+    // A choice is not offered: somebody may have made another one since, and it takes only a click.
+    else if (text !== undefined)
+      holdInToast('The app ended before the server had answered, so this may not be saved.', text, save);
   }
 }
 
