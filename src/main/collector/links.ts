@@ -59,23 +59,23 @@ export function createLinks({
   const ownersOf = remembered(BRANCH_CACHE_TTL_MS, branchOwners, now);
   const hints: Launch[] = [];
 
-  function fittingHints({ cli, externalId, agentPid, cwd, parentUuid, startedAt }: AgentSession): Launch[] {
+  const isOwn = ({ resumes, pid }: Launch, { externalId, agentPid }: AgentSession) => resumes === externalId || pid === agentPid;
+
+  function fittingHints(session: AgentSession): Launch[] {
+    const { cli, cwd, parentUuid, startedAt } = session;
     if (parentUuid || !cwd || startedAt === null) return [];
     const beganThere = (hint: Launch) =>
       startedAt >= hint.at - LAUNCH_HINT_SKEW_MS &&
       startedAt <= hint.at + LAUNCH_HINT_WINDOW_MS &&
       hint.cwd === normalizeDir(cwd); // last, as it asks the disk
-    const isOwn = ({ resumes, pid }: Launch) => resumes === externalId || pid === agentPid;
-    return hints.filter(hint => hint.cli === cli && (isOwn(hint) || beganThere(hint)));
+    return hints.filter(hint => hint.cli === cli && (isOwn(hint, session) || beganThere(hint)));
   }
 
   /** The start from which a session comes: its own or that of its process, else the last one before it. */
   function launchOf(session: AgentSession): Launch | undefined {
-    const { agentPid, externalId, startedAt } = session;
     const fitting = fittingHints(session);
-    const own = fitting.findLast(({ resumes, pid }) => resumes === externalId || pid === agentPid);
     const others = fitting.filter(({ reports }) => !reports);
-    return own ?? others.findLast(({ at }) => at <= startedAt!) ?? others[0];
+    return fitting.findLast(hint => isOwn(hint, session)) ?? others.findLast(({ at }) => at <= session.startedAt!) ?? others[0];
   }
 
   const parentOf = ({ parentUuid }: AgentSession) =>
