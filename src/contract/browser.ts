@@ -41,8 +41,8 @@ export function isLocalPreviewUrl(value: string): boolean {
 export interface PreviewOpenRequest {
   url: string;
   requestId: string;
-  /** A preview that an earlier agent has left behind, and which takes the place of a new one. */
-  tabId?: string | undefined;
+  /** The tabs of previews that earlier agents have left behind. One of them takes the place of a new tab. */
+  leftBehind: string[];
 }
 
 /** Whether the user has taken a preview away from the agents. */

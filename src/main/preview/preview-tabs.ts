@@ -143,8 +143,8 @@ export function createPreviewTabs({ views, getWorkbench, push, isTerminalOpen }:
     const registered = new Promise<true>(resolve => {
       pendingOpen = { requestId, resolve };
     });
-    const left = terminal ? [...previews.values()].find(isLeftBehind) : undefined;
-    void push('browser:open', { url, requestId, tabId: left?.tabId });
+    const left = terminal ? [...previews.values()].filter(isLeftBehind) : [];
+    void push('browser:open', { url, requestId, leftBehind: left.map(({ tabId }) => tabId) });
     const opened = await within(OPEN_TIMEOUT_MS, registered, false);
     pendingOpen = undefined;
     if (!opened) throw new Error('The preview tab did not open in time.');

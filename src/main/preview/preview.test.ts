@@ -77,11 +77,11 @@ test('an agent takes over the preview that an ended terminal has left, but none 
   for (const terminal of ['terminal of running', 'next']) terminals.add(terminal);
   tabs.setStopped('stopped', true);
   const opening = agentOf('next').open(ADDRESS).catch(String);
-  expect(asked).toMatchObject([{ requestId: 'next', tabId: 'left' }]);
+  expect(asked).toMatchObject([{ requestId: 'next', leftBehind: ['left'] }]);
   tabs.register('left', openView({ run: async () => {} }).id, 'next');
   await opening;
   void agentOf('another').open(ADDRESS).catch(String);
-  expect(asked[1]).toMatchObject({ requestId: 'another', tabId: undefined });
+  expect(asked[1]).toMatchObject({ requestId: 'another', leftBehind: [] });
 });
 
 test('the console has the newest messages of the view, also those from before it was ready', async () => {

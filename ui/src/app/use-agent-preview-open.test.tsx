@@ -12,7 +12,7 @@ test("an agent's preview comes to the front, unless the user has just pressed a 
   const isInFront = () => {
     const { activateTab, tabs: before } = useWorkbench.getState();
     activateTab('home');
-    act(() => push('browser:open', { url: 'http://localhost:5173/', requestId: 'r' }));
+    act(() => push('browser:open', { url: 'http://localhost:5173/', requestId: 'r', leftBehind: [] }));
     const { tabs, activeTabId } = useWorkbench.getState();
     expect(tabs).toHaveLength(before.length + 1);
     return activeTabId === tabs.at(-1)!.id;
@@ -36,10 +36,10 @@ test("an agent's preview comes to the front, unless the user has just pressed a 
     expect(isInFront(), html).toBe(expected);
   }
 
-  const { tabs: before } = useWorkbench.getState();
-  const left = before.at(-2)!;
-  act(() => push('browser:open', { url: 'http://localhost:3000/', requestId: 'next', tabId: left.id }));
+  const { tabs: before, activeTabId: inSight } = useWorkbench.getState();
+  const left = before.at(-2)!.id;
+  act(() => push('browser:open', { url: 'http://localhost:3000/', requestId: 'next', leftBehind: [inSight, left] }));
   const { tabs, activeTabId } = useWorkbench.getState();
-  expect([tabs.length, activeTabId]).toEqual([before.length, left.id]);
+  expect([tabs.length, activeTabId]).toEqual([before.length, left]);
   expect(tabs.at(-2)).toMatchObject({ params: { url: 'http://localhost:3000/', agentRequest: 'next' } });
 });

@@ -22,10 +22,12 @@ export function useAgentPreviewOpen(): void {
     const noteKey = () => (pressedAt = performance.now());
     window.addEventListener('keydown', noteKey, true);
     const mayType = () => performance.now() - pressedAt < TYPING_MS || isInText(document.activeElement);
-    const stop = window.qv?.browserAgent.onOpen(({ url, requestId, tabId }) => {
+    const stop = window.qv?.browserAgent.onOpen(({ url, requestId, leftBehind }) => {
       const address = localPreviewUrl(String(url || ''));
       if (!address) return; // the agent's tool gives up by itself
-      const { project, openTab, activateTab, updateTabParams } = useWorkbench.getState();
+      const { activeTabId, splitTabId, project, openTab, activateTab, updateTabParams } = useWorkbench.getState();
+      // Whoever has an old preview in sight may be reading it, or writing where to go next.
+      const left = leftBehind.find(id => id !== activeTabId && id !== splitTabId);
       const params = {
         mode: 'web',
         url: address,
@@ -34,8 +36,8 @@ export function useAgentPreviewOpen(): void {
         ...(typeof requestId === 'string' && { agentRequest: requestId }),
       };
       const inBackground = mayType();
-      const id = openTab({ kind: 'preview', title: 'Agent preview', params, ...(tabId && { id: tabId }) }, { inBackground });
-      if (tabId) updateTabParams(id, params);
+      const id = openTab({ kind: 'preview', title: 'Agent preview', params, ...(left && { id: left }) }, { inBackground });
+      if (left) updateTabParams(id, params);
       if (inBackground) toast.info('An agent opened a preview.', { action: { label: 'Show', onClick: () => activateTab(id) } });
     });
     return () => {
