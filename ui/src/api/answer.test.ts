@@ -174,15 +174,19 @@ test('no row moves under a hand that reads, or has set out for the next one, how
   expect(result.current.value).toBe(2);
 
   // Writing alone holds nothing back. Whoever has changed a row before wants to find the others in their places.
-  document.body.innerHTML = '<li><input></li>';
+  document.body.innerHTML = '<li><input></li><p role="option" tabindex="0"></p>';
   const field = document.querySelector('input')!;
+  const choice = document.querySelector('p')!;
   field.focus();
   notifyTaskUpdated(12, 'v4');
   await wait(2000);
   expect(result.current.value).toBe(3);
   await saveByHand(async () => notifyTaskUpdated(12, 'v4'));
-  await wait(60_000);
-  expect(asked).toBe(3);
+  for (const next of [choice, field]) {
+    await wait(60_000);
+    expect(asked).toBe(3);
+    next.focus();
+  }
   field.blur();
   await wait(2000); // the click that has closed the field may be meant for another row
   expect(asked).toBe(3);

@@ -20,8 +20,8 @@ const hasPage = () => typeof window !== 'undefined';
 const hasKeyboard = (selector: string) => hasPage() && document.activeElement?.matches(selector) === true;
 
 function look(): void {
-  // Whoever writes in a row is still at it, however long the text takes.
-  if (!handRests() && hasKeyboard(':is(li, tr) input:not([data-date])')) tickedAt = performance.now();
+  // Whoever writes in a row or reads its choices is still at it, however long that takes.
+  if (!handRests() && hasKeyboard(':is(li, tr) input:not([data-date]), [role="option"]')) tickedAt = performance.now();
   const sinceTick = performance.now() - tickedAt;
   const isAiming = isOnTickBox || performance.now() - movedAt < AIM_MS;
   // Enter leads to the next cell of a column, where the next text belongs.
