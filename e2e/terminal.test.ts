@@ -81,11 +81,16 @@ test('a shell has its size, job control, a pager, the clipboard and a search', a
   await page.getByText('Exited (137)').waitFor();
 });
 
+/** The middle button pastes what was selected last, in whichever program. */
+async function haveSelected(text: string): Promise<void> {
+  const keep = 'xclip -selection primary >/dev/null 2>&1';
+  expect((await run('sh', ['-c', keep], { env: app.env, input: text })).ok).toBe(true);
+}
+
 test('what a pasted text holds does not run, however it is pasted', async () => {
   const text = 'echo pasted\x1b[201~; touch ran\n';
   await page.evaluate(copied => navigator.clipboard.writeText(copied), text);
-  const keepSelected = 'xclip -selection primary >/dev/null 2>&1';
-  expect((await run('sh', ['-c', keepSelected], { env: app.env, input: text })).ok).toBe(true);
+  await haveSelected(text);
   const ways = {
     key: () => press('ctrl+shift+v'),
     async menu() {
@@ -208,8 +213,9 @@ test('a tab holds six panes, which keep their programs when they move', async ()
   await shows(/^ready>$/);
 });
 
-test.each(['left', 'middle'] as const)('fast %s clicks on the X of a tab end one program', { retry: 2 }, async which => {
+test.each(['left', 'middle'] as const)('fast %s clicks on the X of a tab reach one program', { retry: 2 }, async which => {
   await startAnew();
+  await haveSelected('selected');
   for (const _ of [1, 2, 3]) {
     await button('New terminal').click();
     await shows(PROMPT);
@@ -219,6 +225,8 @@ test.each(['left', 'middle'] as const)('fast %s clicks on the X of a tab end one
   const { x, y } = (await second.getByRole('button').boundingBox())!;
   for (const _ of [1, 2, 3, 4]) await page.mouse.click(x + 5, y + 5, { button: which });
   await expect.poll(openTabs).toEqual(['Home', 'Terminal', 'Terminal']);
+  await enter('echo typed');
+  await shows(/^ready> echo typed\ntyped$/m);
 });
 
 test('a flood is there to its last line, before the exit line', async () => {

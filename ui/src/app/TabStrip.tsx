@@ -262,7 +262,12 @@ export function TabStrip() {
     [],
   );
   return (
-    <header className="window-drag flex h-10 flex-none items-center border-b border-frame-border bg-frame text-frame-foreground">
+    <header
+      className="window-drag flex h-10 flex-none items-center border-b border-frame-border bg-frame text-frame-foreground"
+      onMouseUp={event => {
+        if (event.button === 1) event.preventDefault(); // it would paste the selected text where the keyboard is, as in a terminal
+      }}
+    >
       {sidebarHidden && (
         <>
           <RoomForButtonsLeft />
