@@ -81,10 +81,11 @@ test('tasks are searched, filtered and grouped by the server', async () => {
   await filter('Hide closed').click();
   await expect.poll(listed).toBe('5');
   await filter('Hide closed').click();
-  desktop.delay({ path: '/scrum/api/backlog', times: 1 }, 500);
   await choose('Group by', 'Status');
-  await page.getByRole('checkbox', { name: 'Select all in S1' }).click(); // the old groups are still in sight
   await expect.poll(listed).toBe('5 8');
+  desktop.delay({ path: '/scrum/api/backlog', times: 1 }, 30_000); // the next choice replaces this one
+  await choose('Group by', 'Priority');
+  await page.getByRole('checkbox', { name: 'Select all in Done' }).click();
   await page.getByText('1 selected').waitFor();
   await choose('Quick filter', 'Unassigned');
   await page.getByText('No tasks match the current filters.').waitFor();
