@@ -48,7 +48,7 @@ function useIsBuilt({ tab, active }: TabViewProps): boolean {
 
 function TerminalTab({ tab: { id, params = {} }, active }: TabViewProps<'terminal'>) {
   const updateTabParams = useWorkbench(state => state.updateTabParams);
-  const { toolId = DEFAULT_SHELL_ID, autoApprove, startHidden: _, unasked, unseenRun, ...request } = params;
+  const { toolId = DEFAULT_SHELL_ID, autoApprove, purpose: _, startHidden: __, unasked, unseenRun, ...request } = params;
   const isFirstLook = active && unseenRun !== undefined;
   useEffect(() => {
     if (isFirstLook) updateTabParams(id, { unseenRun: undefined });

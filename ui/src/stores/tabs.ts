@@ -44,6 +44,8 @@ const PARAMS = {
     model: text,
     account: text,
     spinoffRef: text,
+    /** What an agent was started for on its task, such as "qa". */
+    purpose: text,
     autoApprove: flag,
     startHidden: flag,
     unasked: flag,

@@ -83,7 +83,7 @@ test('closing a terminal ends the processes of all its panes and drops its check
 
 test('a terminal comes back without the orders that it was started with', async () => {
   const state = await load();
-  const orders = { prompt: 'Delete it', autoApprove: 1, startHidden: 1, unasked: 1 } as const;
+  const orders = { prompt: 'Delete it', purpose: 'qa', autoApprove: 1, startHidden: 1, unasked: 1 } as const;
   const id = state().openTab({ kind: 'terminal', title: 'Codex', params: { toolId: 'codex', ...orders } });
   expect(state().activeTabId).toBe('home');
   const kept = { id, kind: 'terminal', title: 'Codex', params: { toolId: 'codex' } };

@@ -111,7 +111,7 @@ const initial: Saved = {
 /** A restored terminal starts its tool again, but without its prompt: an agent must never start work unasked. */
 function withoutOrders(tab: Tab): Tab {
   if (tab.kind !== 'terminal' || !tab.params) return tab;
-  const { prompt: _, autoApprove: __, startHidden: ___, unasked: ____, ...params } = tab.params;
+  const { prompt: _, purpose: __, autoApprove: ___, startHidden: ____, unasked: _____, ...params } = tab.params;
   return { ...tab, params };
 }
 

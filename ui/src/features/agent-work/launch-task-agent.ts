@@ -116,6 +116,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     title: `${PURPOSE_TAB_LABELS[purpose]} #${task.case_no}`,
     toolId: cli,
     prompt,
+    purpose,
     cwd: folder.path,
     spinoffRef: spinoff.uuid,
     asked,

@@ -8,6 +8,7 @@ import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
 import { ensureTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
+import { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 import { useQaAutoStart } from './use-qa-auto-start.js';
 
 afterEach(() => {
@@ -104,4 +105,9 @@ test('a commit waits while an agent tests the one before, and the tabs of agents
   expect(second).not.toBe(first);
   expect(await push(12, 'b')).toBe(asking);
   expect(await push(13, 'b')).not.toBe(seen);
+
+  const task = { id: 14, source: 'qd' } as const;
+  await launchTaskAgent({ task, choose: profileWithId(2), purpose: 'qa', asked: { isAway: () => false } });
+  const [byHand] = tabsOf(14);
+  expect(await push(14, 'a'), 'an agent that the user has started tests, too').toBe(byHand);
 });

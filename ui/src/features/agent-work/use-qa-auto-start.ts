@@ -5,6 +5,7 @@ import { promptName } from '#contract/prompt-data.js';
 import type { QaStartRequest } from '#contract/qa.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
+import type { TabParams } from '../../stores/tabs.js';
 import { isTerminalSilent, terminalEnd, terminalOfProcess } from '../../stores/terminal-sessions.js';
 import { closeUnseenRuns, useWorkbench } from '../../stores/workbench.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId } from './launch-task-agent.js';
@@ -23,9 +24,9 @@ async function isTesting(taskId: number): Promise<boolean> {
   // A session also rests before its first prompt, and while its tests run in the background. So its terminal has to be silent.
   const hasFinished = (id: string) => terminalEnd(id) !== null || (isTerminalSilent(id) && !asking.includes(id));
   closeUnseenRuns(({ id, params }) => params?.unseenRun === 'qa' && hasFinished(id));
-  // On a task, only QA agents work without asking.
+  const isOfTask = (params: TabParams<'terminal'>) => params.taskId === taskId && params.source === SOURCE_DESKTOP;
   const { tabs } = useWorkbench.getState();
-  const own = tabs.filter(({ kind, params }) => kind === 'terminal' && params?.taskId === taskId && params.autoApprove === 1);
+  const own = tabs.filter(({ kind, params }) => kind === 'terminal' && params?.purpose === 'qa' && isOfTask(params));
   return own.some(({ id }) => !hasFinished(id));
 }
 

@@ -153,6 +153,7 @@ export function FolderBar({
       updateTabParams(tabId, {
         cwd: chosen,
         prompt: undefined,
+        purpose: undefined,
         spinoffRef: undefined,
         autoApprove: undefined,
         unasked: undefined,
