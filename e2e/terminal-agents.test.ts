@@ -140,8 +140,6 @@ test('the QA agent starts on a pull request and, once it has ended, on the next 
     await shows(`Tested the ${name}.`);
     expect(await readFile(join(app.folder, `${name}.tested`), 'utf8')).toBe(`${sha}\n`);
     expect(comments()).toContain(`The ${name} push works`);
-    // The next commit waits while this agent may still be testing.
-    await exitClaude();
   }
 
   const first = push('first');
@@ -154,14 +152,17 @@ test('the QA agent starts on a pull request and, once it has ended, on the next 
   await page.getByText('QA agent started for ALP-6 (pull request #1)').waitFor({ timeout: 90_000 });
   await expectTested('first', first);
 
-  await page.getByRole('tab', { name: 'Settings' }).click();
-  await page.getByText('ALP-6, pull request #1').waitFor();
-  const second = push('second');
   // A check that is asked for does nothing while a timed one is under way.
   const checkNow = () => page.evaluate(() => window.qv.qa.checkNow());
+  const second = push('second');
+  await checkNow();
+  await exitClaude(); // until then, the commit waits
+  await page.getByRole('tab', { name: 'Settings' }).click();
+  await page.getByText('ALP-6, pull request #1').waitFor();
   const patiently = { timeout: 90_000, interval: 1000 };
   await expect.poll(() => checkNow().then(openTabs), patiently).toHaveLength(3);
   await expectTested('second', second);
+  await exitClaude();
 
   // The user goes on working where the branch is checked out.
   await writeFile(join(app.folder, 'shop-worktrees/ALP-6/mail.txt'), 'half written');

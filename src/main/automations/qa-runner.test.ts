@@ -67,6 +67,7 @@ test('each head of a pull request is tested once, and counts as tested only when
 
   const second = push('Second');
   expect(await check()).toEqual([second]);
+  expect(await check(), 'the page could not start it yet').toEqual([second]);
   expect(report(first).started).toEqual([]);
   settings.set({ qaRuns: Object.fromEntries(Array.from({ length: 500 }, (_, at) => [at + 8, 'older'])) });
   report(second);

@@ -16,8 +16,8 @@ import type { Settings } from '../settings.js';
 
 const FIRST_TICK_MS = 30_000;
 const TICK_MS = 180_000;
-/** A start that failed or was never confirmed is sent again after this long. */
-const PENDING_MS = 900_000;
+/** A start that failed is sent again after this long. One that has to wait is not reported, and each check sends it again. */
+const RETRY_MS = 900_000;
 const MAX_RUNS_REMEMBERED = 500;
 const QA_RUNS_STARTED_MAX = 20;
 const QA_KIND = 'qa_agent';
@@ -70,7 +70,7 @@ export type QaRunner = ReturnType<typeof createQaRunner>;
 export function createQaRunner({ settings, request, projectFolder, person, hasWindow, push, now }: QaRunnerOptions) {
   const status: Omit<QaStatus, 'enabled'> = { lastCheck: null, queued: 0, started: [], error: null };
   /** By task: the start that was sent last and has not been confirmed. */
-  const pending = new Map<number, QaStartRequest & { at: number }>();
+  const pending = new Map<number, QaStartRequest & { failedAt?: number }>();
   /** As the server last listed it. */
   let queue: AgentQueueEntry[] = [];
   let running = false;
@@ -86,8 +86,8 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
 
   function isDue(taskId: number, sha: string): boolean {
     const sent = pending.get(taskId);
-    const awaited = sent?.sha === sha && now() - sent.at < PENDING_MS;
-    return !awaited && qaRuns()[taskId] !== sha;
+    const hasJustFailed = sent?.sha === sha && now() - (sent.failedAt ?? -Infinity) < RETRY_MS;
+    return !hasJustFailed && qaRuns()[taskId] !== sha;
   }
 
   async function check(): Promise<void> {
@@ -113,7 +113,7 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
       if (!found || !isDue(task.taskId, found.sha)) continue;
       if (!hasWindow()) throw new Error('Open the Quorvel window so QA agents can start.');
       const start = { taskId: task.taskId, taskKey: task.taskKey, profileId, ...found };
-      pending.set(task.taskId, { ...start, at: now() });
+      pending.set(task.taskId, start);
       void push('qa:start', start);
     }
   }
@@ -159,7 +159,7 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
         settings.set({ qaRuns: Object.fromEntries(runs.filter(run => !forgotten.includes(run))) });
         const started = { taskId, taskKey: sent.taskKey, pr: sent.pr, at: new Date(now()).toISOString() };
         status.started = [started, ...status.started].slice(0, QA_RUNS_STARTED_MAX);
-      }
+      } else sent.failedAt = now();
       status.error = ok ? null : error || 'The QA agent could not start.';
       return qaStatus();
     },

@@ -31,7 +31,7 @@ async function isTesting(taskId: number): Promise<boolean> {
 }
 
 async function startQa({ taskId, taskKey, profileId, pr, sha }: QaStartRequest): Promise<void> {
-  // Without a report the runner tries the commit again later.
+  // Without a report, the runner's next check sends the commit again.
   const report = (error: string | null) => void window.qv.qa.started({ taskId, sha, ok: error === null, error }).catch(() => {});
   const failure = `qa-${taskId}`;
   try {
