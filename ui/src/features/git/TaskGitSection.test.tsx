@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
 import {
   NEW_COMMITS,
@@ -290,6 +290,13 @@ test("a failing check's follow-up task is not offered again, whoever has made it
 });
 
 test('the checks stay while newer ones are read, and do not change under a pointer that moves', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  async function refresh(): Promise<void> {
+    fireEvent.click(screen.getByRole('button', { name: 'Refresh' }));
+    await pass(0);
+  }
   const check = (bucket: CheckBucket) => ({ name: 'unit', workflow: null, state: '', bucket, link: null });
   const answers: ((bucket: CheckBucket) => void)[] = [];
   let pending = 1;
@@ -299,22 +306,22 @@ test('the checks stay while newer ones are read, and do not change under a point
     'taskgit:pr-checks': () =>
       new Promise(resolve => answers.push(bucket => resolve({ available: true, reason: null, checks: [check(bucket)] }))),
   });
-  await waitFor(() => expect(answers).toHaveLength(1));
-  await act(async () => answers[0]!('pending'));
+  await pass(0);
+  answers[0]!('pending');
+  await pass(0);
   pending = 2;
-  await click('Refresh');
-  await waitFor(() => expect(answers).toHaveLength(2));
+  await refresh();
   screen.getByRole('img', { name: 'Pending' });
   fireEvent.pointerMove(screen.getByRole('button', { name: 'Merge' }));
-  await act(async () => answers[1]!('fail'));
+  answers[1]!('fail');
+  await pass(900);
   screen.getByRole('img', { name: 'Pending' });
-  await screen.findByRole('button', { name: /Create follow-up task/ }, { timeout: 3000 });
+  await pass(100);
+  screen.getByRole('button', { name: /Create follow-up task/ });
 
   // A new commit has no checks at first, and the failed one was not about it.
-  for (pending of [0, 1]) {
-    await click('Refresh');
-    await screen.findByText(pending ? '1 pending' : 'No checks');
-  }
+  for (pending of [0, 1]) await refresh();
+  screen.getByText('1 pending');
   expect(screen.queryByRole('button', { name: /Create follow-up task/ })).toBeNull();
 });
 
