@@ -48,7 +48,7 @@ export function noteHand(): void {
 /** Call it when the user begins what the list has to show at once, such as a change of many rows. The next tick counts again. */
 export function endHand(): void {
   tickedAt = -Infinity;
-  look();
+  useHand.setState({ rests: true }); // also while the keyboard is still among the choices that the change was picked from
 }
 
 /** Saves what was ticked or dropped in a list. On a slow server its row would move long after the click. */
