@@ -163,7 +163,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
     tool({
       name: 'update_wiki_page',
       description:
-        "Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit cannot be replaced, only appended to.",
+        "Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit, and pages with pictures, tables, diagrams or embedded content, cannot be replaced, only appended to.",
       input: {
         page_id: pageId,
         title: title.optional(),
