@@ -41,7 +41,7 @@ export function isLocalPreviewUrl(value: string): boolean {
 export interface PreviewOpenRequest {
   url: string;
   requestId: string;
-  /** The tabs of previews that earlier agents have left behind. One of them takes the place of a new tab. */
+  /** The tabs of previews that earlier agents have left behind. One that is out of sight takes the place of a new tab. */
   leftBehind: string[];
 }
 

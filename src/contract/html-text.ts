@@ -2,8 +2,8 @@
 import { escapeHtml } from './escape-html.js';
 
 /**
- * A block without an end reaches to the end of the text. It begins a line, or three backticks in HTML would hide its end tags.
- * A quoted line may be one of code, as in a review note.
+ * Code in Markdown, whose tags are only spoken of. A block has to begin a line, or three backticks in HTML would hide its end tags.
+ * Without an end it reaches to the end of the text. Quoted lines count as code, since review notes quote it.
  */
 const CODE = /(?<=^|\n)[ \t]*(?:(`{3,})[^]*?(?:\1|$)|>.*)|`[^`\n]+`/g;
 const END_TAG = /<\/(p|div|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote)\s*>/i;

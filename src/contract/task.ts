@@ -21,7 +21,7 @@ export const task = fields({
 export const taskKeyOf = (task: { case_no?: number; project?: { short_name?: string | null } | null }): string =>
   task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
 
-/** As long as the description of a new task may be, and as much of one as agents read. */
+/** In characters: the longest description that a new task can get, and as much as agents read of a longer one. */
 export const DESCRIPTION_MAX = 20_000;
 
 /** The name of a task type that stands for bugs. Each project names its own types. */

@@ -241,7 +241,7 @@ export function createEngine({
       const list = [...sessions.values()]
         .map(session => toSummary(session, time))
         .sort((a, b) => (b.lastEventAt ?? 0) - (a.lastEventAt ?? 0));
-      // Codex does not tell that its process has left a session for a new one.
+      // A process is in its newest session alone. Codex does not tell when it has left an earlier one.
       const newestOf = new Map(list.toReversed().map(({ pid, uuid }) => [pid, uuid]));
       return list.map(session => (newestOf.get(session.pid) === session.uuid ? session : { ...session, pid: null }));
     },

@@ -26,7 +26,7 @@ export interface LaunchHint {
 
 interface Launch extends LaunchHint {
   at: number;
-  /** Its process tells by hooks in which sessions it is, so no other one is guessed to be its own. */
+  /** Its process tells by hooks in which sessions it is, so no session is given to it by a guess. */
   reports?: boolean;
 }
 

@@ -68,7 +68,7 @@ export interface AgentSession extends SessionTotals {
   isInApp: boolean;
   /** Claude Code's hooks own the phase. */
   hookDriven: boolean;
-  /** The process that has reported by a hook, as far as it is known. */
+  /** The agent's process, as far as it is known: the one that has reported by a hook, or else the one that the app has started. */
   agentPid: number | null;
   status: SessionStatus | null;
   seq: number;

@@ -31,7 +31,7 @@ interface TerminalRecord {
   name: string;
   kind: TerminalStart['kind'];
   program: string;
-  /** What its agents tell the bridge; missing without one. */
+  /** By this id its agents tell the bridge in which terminal they run. Missing when they have no bridge. */
   bridgeId: string | undefined;
   lastOutput: string;
   /** Its program has reported that it can only go on once the user has done something. */

@@ -4,7 +4,7 @@ import type { PathQuestion } from './desktop.js';
 import { desktop } from './this-desktop.js';
 import type { DialogWindows } from './dialog-windows.js';
 
-/** A double click on the X of a window asks twice. */
+/** A box that came up so lately is still in front, and stays: a double click on the X of a window asks twice. */
 const JUST_SHOWN_MS = 1000;
 
 export function createDialogs(dialogWindows: DialogWindows): Dialogs {

@@ -20,8 +20,8 @@ import { createTaskWorktree } from './worktree.js';
 const oneStartAtATime = createKeyedQueue();
 
 /**
- * False when GitHub cannot be asked, so that the agent goes to the task's branch. So it does when the task was opened again, and work
- * goes on in a branch of the merged one's name.
+ * Whether the task's branch is done with. It is not when the task was opened again and has new commits there, nor when GitHub
+ * cannot be asked: then the agent goes to the branch.
  */
 async function branchMerged(repo: RepositoryFacts, branch: string): Promise<boolean> {
   const pr = await pullRequestFor(repo, branch).catch(() => null);
