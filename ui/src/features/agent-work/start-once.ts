@@ -14,14 +14,17 @@ export const taskStartKey = ({ id, source }: Pick<TaskDetail, 'id' | 'source'>):
 const isHeldBack = (underWay: readonly Start[], { key, task }: Start): boolean =>
   underWay.some(other => other.key === key || other.key === task || other.task === key);
 
-/** Whether `startOnce` would now ignore a start with these keys, for the control that would begin it. */
+/** Whether `startOnce` would now ignore a start with these keys. */
+export const isStarting = (key: string, task = key): boolean => isHeldBack(useStarts.getState().underWay, { key, task });
+
+/** The same, for the control that would begin the start. */
 export const useIsStarting = (key: string, task = key): boolean =>
   useStarts(({ underWay }) => isHeldBack(underWay, { key, task }));
 
-/** Ignores a start while one with the same key is under way: a double click would put two agents into one worktree. */
+/** Ignores a start while the same one, or one that holds it back, is under way: a second agent would work in the same folder. */
 export async function startOnce(key: string, start: () => Promise<unknown>, task = key): Promise<void> {
+  if (isStarting(key, task)) return;
   const own = { key, task };
-  if (isHeldBack(useStarts.getState().underWay, own)) return;
   useStarts.setState(({ underWay }) => ({ underWay: [...underWay, own] }));
   try {
     await start();

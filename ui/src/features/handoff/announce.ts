@@ -4,7 +4,8 @@ import { handoffSenderLabel } from '../../api/handoffs.js';
 import { toast } from '../../kit/toaster.js';
 import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { firstToldAt, useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
-import { PICKUP_TOAST_MS, startAgentFromInboxItem } from './pick-up.js';
+import { isStarting } from '../agent-work/index.js';
+import { PICKUP_TOAST_MS, startAgentFromInboxItem, taskStartKeyOf } from './pick-up.js';
 
 const rowOf = (id: string) => useInbox.getState().items.find(item => item.id === id);
 
@@ -34,7 +35,9 @@ export function announceHandoff(item: InboxEvent, askOnly: boolean): void {
   const { pickup } = useHandoffSettings.getState();
   if (pickup === 'off' || !rowOf(id)) return;
 
-  if (pickup === 'auto' && !askOnly) return void startAgentFromInboxItem(item, { inBackground: true });
+  // While another agent is on its way to the task, this start would be ignored, and nobody would hear of it.
+  const mayStart = !askOnly && !isStarting(id, taskStartKeyOf(item));
+  if (pickup === 'auto' && mayStart) return void startAgentFromInboxItem(item, { inBackground: true });
   const label = handoff?.merged ? 'Start deploy agent' : 'Start agent';
   const action = { label, onClick: () => void startAgentFromInboxItem(item) };
   toast(title, { id, description: body, duration: PICKUP_TOAST_MS, action });

@@ -13,7 +13,7 @@ import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { useInbox } from '../../stores/inbox.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { startProfileOnTask } from '../agent-work/index.js';
+import { startOnce, startProfileOnTask, taskStartKey } from '../agent-work/index.js';
 import { handoffInstruction } from './handoff-instruction.js';
 import { startAgentFromInboxItem } from './pick-up.js';
 import { watchHandoffs } from './use-handoff-watcher.js';
@@ -270,6 +270,20 @@ test("a handoff's start and the task's own hold back each other, and handoffs do
     return spinoffs.length - before;
   }
   expect([await startedBy(own, first!), await startedBy(first!, own), await startedBy(first!, second!)]).toEqual([1, 1, 2]);
+});
+
+test('a handoff that comes while another agent is on its way to its task is offered, as none would start on it later', async () => {
+  await pass(0);
+  handOver('needs_review');
+  let end = () => {};
+  const other = startOnce(taskStartKey({ id: 4, source: 'qd' }), () => new Promise<void>(done => (end = done)));
+  await pass(60_000);
+  expect([spinoffs.length, offers().length]).toEqual([0, 1]);
+  end();
+  await other;
+  offers()[0]!.onClick();
+  await pass(0);
+  expect(spinoffs).toHaveLength(1);
 });
 
 test('an agent that was asked to pick up a handoff takes no other tab from its user, to which they went at once', async () => {
