@@ -14,20 +14,21 @@ import { startOnce, taskStartKey } from './start-once.js';
 /** By task: the commit and the reason of the last failure that was told. The same start fails again every few minutes. */
 const lastTold = new Map<number, string>();
 
-/**
- * Closes what finished QA agents have left behind, and tells whether one is still testing the task: a second one would take their
- * folder to another commit.
- */
-async function isTesting(taskId: number): Promise<boolean> {
+/** Answers a function that tells of a terminal tab whether its agent has finished. */
+async function finishedCheck(): Promise<(tabId: string) => boolean> {
   const { sessions } = await window.qv.agentSessions();
   const asking = sessions.flatMap(({ asks, pid }) => (asks && pid && terminalOfProcess(pid)) || []);
   // A session also rests before its first prompt, and while its tests run in the background. So its terminal has to be silent.
-  const hasFinished = (id: string) => terminalEnd(id) !== null || (isTerminalSilent(id) && !asking.includes(id));
-  closeUnseenRuns(({ id, params }) => params?.unseenRun === 'qa' && hasFinished(id));
+  return tabId => terminalEnd(tabId) !== null || (isTerminalSilent(tabId) && !asking.includes(tabId));
+}
+
+/** The tabs of the task's QA agents, also of those that the user has started. */
+function qaTabsOf(taskId: number): string[] {
   const isOfTask = (params: TabParams<'terminal'>) => params.taskId === taskId && params.source === SOURCE_DESKTOP;
   const { tabs } = useWorkbench.getState();
-  const own = tabs.filter(({ kind, params }) => kind === 'terminal' && params?.purpose === 'qa' && isOfTask(params));
-  return own.some(({ id }) => !hasFinished(id));
+  return tabs
+    .filter(({ kind, params }) => kind === 'terminal' && params?.purpose === 'qa' && isOfTask(params))
+    .map(({ id }) => id);
 }
 
 async function startQa({ taskId, taskKey, profileId, pr, sha }: QaStartRequest): Promise<void> {
@@ -35,7 +36,9 @@ async function startQa({ taskId, taskKey, profileId, pr, sha }: QaStartRequest):
   const report = (error: string | null) => void window.qv.qa.started({ taskId, sha, ok: error === null, error }).catch(() => {});
   const failure = `qa-${taskId}`;
   try {
-    if (await isTesting(taskId)) return;
+    const hasFinished = await finishedCheck();
+    closeUnseenRuns(({ id, params }) => params?.unseenRun === 'qa' && hasFinished(id));
+    if (!qaTabsOf(taskId).every(hasFinished)) return; // a second agent would take their folder to another commit
     const ready = `Pull request #${pr.number} (${promptName(pr.head)} into ${promptName(pr.base)}, commit ${sha}) is ready for testing`;
     const extra = pr.url ? `${ready}: ${promptName(pr.url)}` : `${ready}.`;
     await launchTaskAgent({
