@@ -54,7 +54,7 @@ interface StripTabProps {
 const FAST_CLICK_MS = 500;
 let lastClosing = 0;
 
-/** After a fast click before, this one hits the next tab, where an agent may be at work. */
+/** The second of two fast clicks hits the next tab, where an agent may be at work. It closes no tab whose program runs. */
 function closeByClick(id: string, timeStamp: number): void {
   const isMeant = timeStamp - lastClosing > FAST_CLICK_MS;
   lastClosing = timeStamp;

@@ -184,10 +184,10 @@ export function useEarlierDraft<T>(key: string): EarlierDraft<T> | undefined {
 /** For Cancel. */
 export const discardDraft = (key: string): void => putDraft(key, undefined);
 
-/** What was chosen in a form belongs to the text in its fields `texts`. Without one, it would be taken for the next text. */
-export function discardChoicesAlone(key: string, ...texts: string[]): void {
+/** Discards a form's draft if its text fields are empty: the choices left there would be taken for the next record. */
+export function discardChoicesAlone(key: string, ...textFields: string[]): void {
   const form = recordOf(draftOf(key)?.value);
-  if (!texts.some(name => form[name])) discardDraft(key);
+  if (!textFields.some(name => form[name])) discardDraft(key);
 }
 
 const keysOf = (record: string) => Object.keys(useDrafts.getState().drafts).filter(key => key.endsWith(` ${record}`));

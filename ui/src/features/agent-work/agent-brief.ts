@@ -1,11 +1,11 @@
 // The first prompt of an agent that is started on a task. It holds only so much: the agent reads the rest through its tools.
 import { agentName } from '#contract/agent-tools.js';
 import { sourceRule } from '#contract/data.js';
+import { writtenText } from '#contract/html-text.js';
+import { oneLine, promptData, promptName, PROMPT_DATA_RULE } from '#contract/prompt-data.js';
 import { taskKeyOf } from '#contract/task.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-import { oneLine, promptData, promptName, PROMPT_DATA_RULE } from '#contract/prompt-data.js';
-import { writtenText } from '#contract/html-text.js';
 import { BRIEF_HANDOFF_RULES, BRIEF_START_RULES, BRIEF_WORK_RULES, PURPOSE_BRIEFS } from './brief-texts.js';
 import type { AgentPurpose } from './purposes.js';
 

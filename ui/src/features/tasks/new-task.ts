@@ -1,10 +1,10 @@
 // What a new task needs, and how it is made.
 import { SOURCE_V4 } from '#contract/data.js';
+import { typedToHtml } from '#contract/html-text.js';
 import type { BacklogPage } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle } from '../../api/task-fields.js';
 import { addTask, notifyTaskUpdated, type NewTask, type TaskType } from '../../api/tasks.js';
-import { typedToHtml } from '#contract/html-text.js';
 import { toast } from '../../kit/toaster.js';
 import { assignTaskAgent } from '../../shared/agents/task-agents.js';
 

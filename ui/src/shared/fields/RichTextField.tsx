@@ -1,9 +1,9 @@
 import { useMemo, useState } from 'react';
 import { Pencil } from 'lucide-react';
+import { isHtml } from '#contract/html-text.js';
 import { Button } from '../../kit/button.js';
 import { focusIfLost } from '../../kit/focus-return.js';
 import type { Source } from '../../api/source.js';
-import { isHtml } from '#contract/html-text.js';
 import { WrittenText } from '../markup/WrittenText.js';
 import { useEditorPlace, useNewerValue } from '../../stores/drafts.js';
 import { NewerValueNote, UnsureNote } from './DraftNotes.js';

@@ -131,7 +131,7 @@ function appendRendered(node: ReactNode, to: Element): void {
   appendRendered(props.children, element);
 }
 
-/** The HTML that shows the same, for an editor. */
+/** For an editor of HTML that is to open a text in Markdown: it looks there as `ChatMarkdown` shows it. */
 export function markdownAsHtml(text: string): string {
   if (hasEndlessLine(text)) return typedToHtml(text);
   const box = document.implementation.createHTMLDocument().createElement('div'); // where no picture is loaded

@@ -1,7 +1,7 @@
+import { isHtml } from '#contract/html-text.js';
 import type { Source } from '../../api/source.js';
 import { ChatMarkdown } from './ChatMarkdown.js';
 import { CleanHtml } from './CleanHtml.js';
-import { isHtml } from '#contract/html-text.js';
 
 /** A description or a comment, as its editor left it: HTML, Markdown or plain lines. */
 export const WrittenText = ({ text, source }: { text: string; source: Source }) =>
