@@ -41,7 +41,7 @@ test('by keyboard alone: written, ticked off, renamed and deleted', async () => 
   await expect.poll(stored).toBe('Ask ✓, Buy, Call ✓, Nap');
   await expect.poll(() => rows('Open')).toBe('Buy Nap');
   await press('Tab', 'Tab', 'Return', 'ctrl+a');
-  desktop.delay({ ...ITEMS, times: 1 }, 500);
+  desktop.delay({ ...ITEMS, times: 1 }, 2000);
   await app.xdotool('type', 'Bake');
   await press('Return', 'n'); // typed on by mistake, and no shortcut
   await expect.poll(stored).toBe('Ask ✓, Bake, Call ✓, Nap');
