@@ -111,14 +111,17 @@ const cases: ToolCall[] = [
     },
     withText('x'.repeat(25_000)),
   ],
-  ...['<img src="/a.png">', '<table><tr><td>a</td></tr></table>', '<div class="wkd-mermaid" data-src="a"></div>'].map(
-    (content): ToolCall => [
-      'update_wiki_page',
-      { page_id: 1, content: 'short' },
-      { sent: [READ], error: expect.stringMatching(/^This page has pictures, tables, .* Use append to add to it\.$/) as string },
-      withText(`<p>a</p>${content}`),
-    ],
-  ),
+  ...[
+    '<img src="/a.png">',
+    '<table><tr><td>a</td></tr></table>',
+    '<input type="checkbox" checked>',
+    '<div class="wkd-mermaid"></div>',
+  ].map((content): ToolCall => [
+    'update_wiki_page',
+    { page_id: 1, content: 'short' },
+    { sent: [READ], error: expect.stringMatching(/^This page has pictures, tables, .* Use append to add to it\.$/) as string },
+    withText(`<p>a</p>${content}`),
+  ]),
   ['update_wiki_page', { page_id: 1, append: 'a' }, { sent: [expect.any(String)] as string[] }, withText('x'.repeat(25_000))],
   ['update_wiki_page', { page_id: 1 }, { sent: [], error: 'Give title, content or append.' }],
   ['update_wiki_page', { page_id: 1, content: 'a', append: 'b' }, { sent: [], error: 'Give content or append, not both.' }],

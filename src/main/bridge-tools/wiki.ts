@@ -24,7 +24,7 @@ const WRITE_MAX = 200_000;
 const APPEND_MAX_CHARS = 200_000;
 
 /** What a page loses when it is written anew in Markdown. Mentions are text, and all other blocks of the wiki are not. */
-const MORE_THAN_TEXT = /<(?:img|table)\b|\bwkd-(?!mention\b)/i;
+const MORE_THAN_TEXT = /<(?:img|table|input)\b|\bwkd-(?!mention\b)/i;
 
 const title = text(1, 255);
 const markdown = text(1, WRITE_MAX);
@@ -64,7 +64,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
     const page = await readPage(client, id);
     if (MORE_THAN_TEXT.test(page.content ?? ''))
       throw new Error(
-        'This page has pictures, tables, diagrams or embedded content, and a new text would delete them for everybody. Use append to add to it.',
+        'This page has pictures, tables, tick boxes, diagrams or embedded content, and a new text would delete them for everybody. Use append to add to it.',
       );
     const { length } = textOfPage(page);
     const limit = pageLimit();
@@ -163,7 +163,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
     tool({
       name: 'update_wiki_page',
       description:
-        "Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit, and pages with pictures, tables, diagrams or embedded content, cannot be replaced, only appended to.",
+        "Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit, and pages with pictures, tables, tick boxes, diagrams or embedded content, cannot be replaced, only appended to.",
       input: {
         page_id: pageId,
         title: title.optional(),
