@@ -1,15 +1,15 @@
-// Ticking off one after the other, as people do it: the hand aims at the next one while the last is still being saved.
+// Ticking off one after the other, as people do it: they aim at the next one while the last is still being saved.
 import type { Locator } from 'playwright-core';
 import { beforeEach, expect, test } from 'vitest';
 import { button, desktop, page, startAnew } from './signed-in.js';
 
-/** From one click to the next. Whatever moves in between, the hand misses. */
+/** From one click to the next. Whatever moves in between is missed. */
 const PACE_MS = 1000;
 /** Somebody reads a row first, with the pointer where the last click was. */
 const READ_MS = 3500;
 const NAMES = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'];
 
-/** Clicks where it was when the hand set out. */
+/** Clicks where it was when the user began to aim. */
 async function clickAsAimed(target: Locator, pace = PACE_MS): Promise<void> {
   const { x, y, width, height } = (await target.boundingBox())!;
   await page.waitForTimeout(pace);
@@ -60,7 +60,7 @@ const doneTodos = () => [...desktop.world.todos].flatMap(({ label, is_completed 
 const closed = () => [...desktop.world.tasks].flatMap(({ id, custom_status_id }) => (custom_status_id === 3 ? [id] : []));
 const doneActions = () => [...desktop.world.wiki.actions].flatMap(({ text, is_done }) => (is_done ? [text] : []));
 
-// The hand would have rested on a machine that stands still for two seconds, so such a run proves nothing.
+// The user would count as done on a machine that stands still for two seconds, so such a run proves nothing.
 test.each([
   ['to-dos', openTodos, doneTodos],
   ["the wiki's home", () => openWiki({ id: 'tab', kind: 'wiki', title: 'Wiki', params: {} }), doneActions],
@@ -87,7 +87,7 @@ test.each([
   await item('Three').waitFor({ state: 'detached' });
 });
 
-test('the spreadsheet: tasks that are closed one after the other stay until the hand rests', { retry: 2 }, async () => {
+test('the spreadsheet: tasks that are closed one after the other stay until the user is done', { retry: 2 }, async () => {
   await startAnew({ 'qv.taskList.view': 'spreadsheet' });
   await button('Tasks').click();
   await button('Hide closed').click();
@@ -111,7 +111,7 @@ test('the list: while tasks are ticked to change them together, none moves that 
   expect(await page.getByRole('checkbox', { name: /^Select (?!all)/, checked: true }).evaluateAll(all => all.map(({ ariaLabel }) => ariaLabel))).toEqual(['Select Customer accounts', 'Select Fix login']); // prettier-ignore
 });
 
-test('the list: tasks that are closed in the pane beside it stay until the hand rests', { retry: 2 }, async () => {
+test('the list: tasks that are closed in the pane beside it stay until the user is done', { retry: 2 }, async () => {
   const listed = (title: string) => page.getByRole('row').filter({ hasText: title });
   const pane = page.getByRole('complementary', { name: 'Details' });
   await startAnew();

@@ -3,7 +3,7 @@ import { act, renderHook } from '@testing-library/react';
 import { createElement, type ReactNode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useAnswer, useAnswerInSight, useNewest } from './answer.js';
-import { saveByHand } from './hand-rests.js';
+import { saveKeepingRows } from './user-busy.js';
 import { isOfTask } from './known-changes.js';
 import { InSight } from './poll.js';
 import { notifyTaskUpdated } from './tasks.js';
@@ -143,11 +143,11 @@ test('while the user ticks one row after the other, no list asks again, but what
   vi.useFakeTimers();
   const asked = { list: 0, pane: 0 };
   renderHook(() => useAnswerInSight(() => Promise.resolve(++asked.list), [], { isAbout: () => true }));
-  renderHook(() => useAnswerInSight(() => Promise.resolve(++asked.pane), [], { isAbout: () => true, besideHand: true }));
+  renderHook(() => useAnswerInSight(() => Promise.resolve(++asked.pane), [], { isAbout: () => true, whileBusy: true }));
   const wait = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
   await wait(1000);
   for (let ticks = 0; ticks < 3; ticks++) {
-    await saveByHand(async () => notifyTaskUpdated(12, 'v4'));
+    await saveKeepingRows(async () => notifyTaskUpdated(12, 'v4'));
     await wait(2400);
   }
   expect(asked).toEqual({ list: 1, pane: 4 });
@@ -155,14 +155,14 @@ test('while the user ticks one row after the other, no list asks again, but what
   expect(asked).toEqual({ list: 2, pane: 4 });
 });
 
-test('no row moves under a hand that reads, or has set out for the next one, however slow the server is', async () => {
+test('no row moves while the user reads the next one or is about to click it, however slow the server is', async () => {
   vi.useFakeTimers();
   let asked = 0;
   const ask = () => new Promise<number>(done => setTimeout(done, 1000, ++asked));
   const { result } = renderHook(() => useAnswerInSight(ask, [], { isAbout: () => true }));
   const wait = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
   await wait(1000);
-  await saveByHand(async () => notifyTaskUpdated(12, 'v4'));
+  await saveKeepingRows(async () => notifyTaskUpdated(12, 'v4'));
   await wait(3000);
   expect([asked, result.current.value]).toEqual([2, 1]);
   for (let moves = 0; moves < 4; moves++) {
@@ -181,7 +181,7 @@ test('no row moves under a hand that reads, or has set out for the next one, how
   notifyTaskUpdated(12, 'v4');
   await wait(2000);
   expect(result.current.value).toBe(3);
-  await saveByHand(async () => notifyTaskUpdated(12, 'v4'));
+  await saveKeepingRows(async () => notifyTaskUpdated(12, 'v4'));
   for (const next of [choice, field]) {
     await wait(60_000);
     expect(asked).toBe(3);
@@ -202,7 +202,7 @@ test('no row moves under a hand that reads, or has set out for the next one, how
   ];
   for (const [at, goThere] of next.entries()) {
     goThere();
-    await saveByHand(async () => notifyTaskUpdated(12, 'v4'));
+    await saveKeepingRows(async () => notifyTaskUpdated(12, 'v4'));
     await wait(7500);
     expect(asked).toBe(4 + at);
     await wait(1000);

@@ -179,7 +179,7 @@ export function useAnswer<T>(
   return answer;
 }
 
-export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor' | 'besideHand'> {
+export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor' | 'whileBusy'> {
   /** Which changes concern what is shown. */
   isAbout?: (change: Change, shown: T | undefined) => boolean;
 }

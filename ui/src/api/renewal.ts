@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
-import { handRests, untilHandRests } from './hand-rests.js';
+import { isUserBusy, whenUserIsDone } from './user-busy.js';
 import { changesSince, onChange, thisMoment, type Change, type Moment } from './known-changes.js';
 import { useInSight } from './poll.js';
 
@@ -16,8 +16,8 @@ export interface Renewal {
   beside?: string | undefined;
   /** For how many milliseconds an answer counts as fresh. */
   freshFor?: number | undefined;
-  /** The view has no rows that could move under a hand, so it need not wait for one. */
-  besideHand?: boolean | undefined;
+  /** Also renews while the user is busy with rows: this view has none that could move. */
+  whileBusy?: boolean | undefined;
   /** Which changes concern the view. */
   isAbout?: ((change: Change) => boolean) | undefined;
   /** Whether the view waits for an answer, which asking again would drop. */
@@ -36,20 +36,20 @@ const never = () => false;
  * the computer has slept, and after a burst of known changes. A view that nobody sees asks for nothing, and catches up once when it comes back.
  */
 export function useRenewal(renewal: Renewal): void {
-  const { asked, beside, freshFor = FRESH_MS, besideHand = false, isAbout = never, isAsking = never, renew } = renewal;
+  const { asked, beside, freshFor = FRESH_MS, whileBusy = false, isAbout = never, isAsking = never, renew } = renewal;
   const inSight = useInSight();
   /** How many changes were known when `renew` was called last: it need not ask about all that the view shows. */
   const handled = useRef(0);
   const isNews = useEffectEvent((change: Change) => isAbout(change));
-  const mustWait = useEffectEvent(() => isAsking() || (!besideHand && !handRests()));
+  const mustWait = useEffectEvent(() => isAsking() || (!whileBusy && isUserBusy()));
   const look = useEffectEvent((wasInSight = false) => {
     if (!asked.current) return;
     const { at, changes: known } = asked.current;
     const changes = changesSince(Math.max(known, handled.current)).filter(isAbout);
     handled.current = thisMoment().changes;
     const isOld = Date.now() - at >= freshFor && !isAsking();
-    // Before a slow server has answered, the hand may have set out for one of the rows in sight.
-    const untilShown = wasInSight && !besideHand ? untilHandRests : undefined;
+    // Before a slow server has answered, the user may be about to click one of the rows in sight.
+    const untilShown = wasInSight && !whileBusy ? whenUserIsDone : undefined;
     if (changes.length > 0 || isOld) renew(changes, untilShown);
   });
   useEffect(() => {

@@ -1,7 +1,7 @@
 // What people do around a wiki page: comments, reviews, action items and watching.
 import { flipTo } from '#contract/flip-to.js';
 import { listOf } from '#contract/values.js';
-import { saveByHand } from './hand-rests.js';
+import { saveKeepingRows } from './user-busy.js';
 import type { Source } from './source.js';
 import {
   readActionItem,
@@ -27,7 +27,7 @@ export async function addWikiComment(docId: number, body: string, source: Source
 }
 
 export const setWikiCommentResolved = (commentId: number, resolved: boolean, source: Source): Promise<boolean> =>
-  saveByHand(() =>
+  saveKeepingRows(() =>
     flipTo(resolved, async () => (await wikiPost(`comment-resolve/${idInPath(commentId)}`, source))['is_resolved']),
   );
 
@@ -69,10 +69,10 @@ export async function saveWikiActionItem({ docId, text, assigneeId, dueDate }: N
 }
 
 export const setWikiActionItemDone = (itemId: number, done: boolean, source: Source): Promise<boolean> =>
-  saveByHand(() => flipTo(done, async () => (await wikiPost(`action-items/toggle/${idInPath(itemId)}`, source))['is_done']));
+  saveKeepingRows(() => flipTo(done, async () => (await wikiPost(`action-items/toggle/${idInPath(itemId)}`, source))['is_done']));
 
 export async function deleteWikiActionItem(itemId: number, source: Source): Promise<void> {
-  await saveByHand(() => wikiPost(`action-items/delete/${idInPath(itemId)}`, source));
+  await saveKeepingRows(() => wikiPost(`action-items/delete/${idInPath(itemId)}`, source));
 }
 
 export async function wikiWatch(docId: number, source: Source): Promise<{ page: boolean }> {

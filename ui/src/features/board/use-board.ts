@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import { useAnswerInSight, type Answer } from '../../api/answer.js';
 import type { BacklogTask } from '../../api/backlog.js';
-import { saveByHand } from '../../api/hand-rests.js';
+import { saveKeepingRows } from '../../api/user-busy.js';
 import { anyOf } from '../../api/known-changes.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
@@ -62,7 +62,7 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     };
     setMoved(now => [...now, card]);
     try {
-      await saveByHand(() => saveTaskEdit(task.id, source, taskEdits.status(String(status.id), [status]), showSaved));
+      await saveKeepingRows(() => saveTaskEdit(task.id, source, taskEdits.status(String(status.id), [status]), showSaved));
     } catch (e) {
       setBoard(now => {
         const back = now?.project.source === source && taskOn(now.page, task.id);

@@ -1,7 +1,7 @@
 import { useRef, useState, type FormEvent } from 'react';
 import { ListChecks, Plus, Trash2 } from 'lucide-react';
 import { flipTo } from '#contract/flip-to.js';
-import { saveByHand, useRested } from '../../api/hand-rests.js';
+import { saveKeepingRows, useSettled } from '../../api/user-busy.js';
 import { requireRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { readChecklist, type TaskChecklistData } from '../../api/task-detail.js';
@@ -90,7 +90,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
   const change = async (id: number, request: () => Promise<unknown>) => {
     if (busy.includes(id)) return;
     setBusy(now => [...now, id]);
-    await saveWithToast(() => saveByHand(request));
+    await saveWithToast(() => saveKeepingRows(request));
     setBusy(now => now.filter(other => other !== id));
   };
   const tick = (id: number, done: boolean) =>
@@ -103,10 +103,10 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
 
   const { total, done, groups } = checklist;
   const named = groups.length > 1 && groups.some(({ items }) => items.length > 0);
-  const rested = useRested(groups);
-  /** A deleted item leaves a gap until the hand rests, or the next one would lie under the next click. */
+  const settled = useSettled(groups);
+  /** A deleted item leaves a gap until the user is done, or the next one would lie under the next click. */
   const rowsOf = ({ id, items }: (typeof groups)[number]) => {
-    const rows = new Map(rested.find(group => group.id === id)?.items.map(item => [item.id, { ...item, isGone: true }]));
+    const rows = new Map(settled.find(group => group.id === id)?.items.map(item => [item.id, { ...item, isGone: true }]));
     for (const item of items) rows.set(item.id, { ...item, isGone: false });
     return [...rows.values()];
   };

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState, type RefObject } from 'react';
 import { Trash2, X } from 'lucide-react';
 import { counted } from '#contract/counted.js';
 import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
-import { endHand } from '../../api/hand-rests.js';
+import { markUserDone } from '../../api/user-busy.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
@@ -62,7 +62,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, actio
   async function run(ids: readonly number[], verb: string, request: (ids: readonly number[]) => Promise<BulkResult>) {
     if (running || ids.length === 0) return;
     setRunning(true);
-    endHand();
+    markUserDone();
     try {
       const { failed } = await request(ids);
       const failedIds = failed.map(failure => failure.id);

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
 import { DESCRIPTION_MAX } from '#contract/task.js';
-import { endHand } from '../../api/hand-rests.js';
+import { markUserDone } from '../../api/user-busy.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import type { NewTask } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
@@ -66,7 +66,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
   const change = (fields: Partial<NewTaskForm>) => setValue(now => ({ ...now, ...fields }));
 
   async function create(asked: NewTaskForm): Promise<void> {
-    endHand();
+    markUserDone();
     const task = await createTask(project, offered(asked));
     onCreated(task);
     toast.success(`Created #${task.case_no} ${task.title}`, {

@@ -1,6 +1,6 @@
 import { memo, type MouseEvent } from 'react';
 import type { BacklogTask } from '../../api/backlog.js';
-import { noteHand } from '../../api/hand-rests.js';
+import { markUserBusy } from '../../api/user-busy.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { cx } from '../../kit/cx.js';
 import { Cell, Row, Table } from '../../kit/table.js';
@@ -66,7 +66,7 @@ const TaskRow = memo(({ task, columns, selected, active, previewed, actions }: T
             aria-label={`Select ${task.title}`}
             checked={selected}
             onCheckedChange={on => {
-              noteHand();
+              markUserBusy();
               actions.onSelect([task], on === true);
             }}
           />

@@ -3,7 +3,7 @@ import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { BacklogTask } from '../../api/backlog.js';
-import { handRests, noteHand } from '../../api/hand-rests.js';
+import { isUserBusy, markUserBusy } from '../../api/user-busy.js';
 import { KitProvider } from '../../kit/provider.js';
 import { BulkActionBar, type BulkActionBarProps } from './BulkActionBar.js';
 import { TaskToolbar } from './TaskToolbar.js';
@@ -48,7 +48,7 @@ test('the question before tasks are deleted stays about those that it names, als
   expect(screen.getByRole('alertdialog', { name: 'Delete 1 task?' })).toBeTruthy();
 });
 
-test('what is chosen for the ticked tasks shows in the list at once, and not only when the hand has come to rest', async () => {
+test('what is chosen for the ticked tasks shows in the list at once, and not only once the user is no longer busy', async () => {
   fakeQv({ 'api:request': () => new Promise<never>(() => {}) });
   const statuses = [{ id: 3, name: 'Done' }] as BulkActionBarProps['statuses'];
   const rest = {
@@ -61,10 +61,10 @@ test('what is chosen for the ticked tasks shows in the list at once, and not onl
   render(<BulkActionBar {...rest} source="qd" tasks={[{ id: 1 } as BacklogTask]} statuses={statuses} />, {
     wrapper: KitProvider,
   });
-  act(noteHand); // a row was ticked
+  act(markUserBusy); // a row was ticked
   fireEvent.click(screen.getByRole('combobox', { name: 'Set status for selected tasks' }));
   const done = await screen.findByRole('option', { name: 'Done' });
   act(() => done.focus());
   fireEvent.keyDown(done, { key: 'Enter' });
-  expect(handRests()).toBe(true);
+  expect(isUserBusy()).toBe(false);
 });

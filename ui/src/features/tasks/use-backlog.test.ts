@@ -4,7 +4,7 @@ import { createElement, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
-import { endHand } from '../../api/hand-rests.js';
+import { markUserDone } from '../../api/user-busy.js';
 import { InSight } from '../../api/poll.js';
 import { forgetReads } from '../../api/request.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
@@ -226,7 +226,7 @@ test('what was saved here shows at once, and the server says where it belongs on
   await load!.answer({ a: [1, 2] });
   act(() => {
     result.current.editTask(2, { title: 'Newer' });
-    endHand();
+    markUserDone();
     result.current.reload();
   });
   await takeCalls()[0]!.answer({ a: [1, 2, 3] });

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type SetStateAction } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
-import { noteHand, useHandRests } from '../../api/hand-rests.js';
+import { markUserBusy, useIsUserBusy } from '../../api/user-busy.js';
 import { thisMoment, type Moment } from '../../api/known-changes.js';
 import { useInSight } from '../../api/poll.js';
 import { sentenceOf } from '../../api/sentence.js';
@@ -74,7 +74,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   if (!load && state !== nothing) setState(nothing);
 
   const { by, data, error, loadingMore } = state;
-  const paused = !useHandRests() || pauses > 0;
+  const paused = useIsUserBusy() || pauses > 0;
   const loading = by !== load && !(paused && by?.ask === ask);
   if (loading && inSight && begun !== load) setBegun(load);
   // Who looks elsewhere while the list is on its way finds it there on coming back.
@@ -111,7 +111,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   const pauseReloads = useCallback(() => {
     setPauses(n => n + 1);
     return () => {
-      noteHand();
+      markUserBusy();
       setPauses(n => n - 1);
     };
   }, []);
@@ -141,7 +141,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   );
   const editTask = useCallback<typeof patchTask>(
     (taskId, fields) => {
-      noteHand();
+      markUserBusy();
       edited.current.add(taskId);
       patchTask(taskId, fields);
       if (isAsking.current) reload(); // the answer may be from before the edit

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { BacklogTask } from '../../api/backlog.js';
-import { endHand } from '../../api/hand-rests.js';
+import { markUserDone } from '../../api/user-busy.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { sourceOf } from '../../api/source.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
@@ -65,7 +65,7 @@ export function useTaskSelection(project: ProjectDetail | null, groups: readonly
       onActive,
       onSelect: (tasks, on) => change(({ selected }) => ({ selected: toggled(selected, idsOf(tasks), on) })),
       onSelectGroup({ key, tasks }, on) {
-        endHand();
+        markUserDone();
         change(({ selected, awaited }) =>
           on
             ? { awaited: [...awaited, key] }

@@ -3,7 +3,7 @@ import { act, renderHook, waitFor } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import type { ApiRequest } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
-import { noteHand } from '../../api/hand-rests.js';
+import { markUserBusy } from '../../api/user-busy.js';
 import { useTodos } from './use-todos.js';
 
 test('an item that is opened again before or while the completed ones are cleared is not deleted', async () => {
@@ -32,7 +32,7 @@ test('an item that is opened again before or while the completed ones are cleare
   expect(deleted).toEqual(['/scrum/api/todos/1']);
 });
 
-test('a list that opens while the hand is busy elsewhere keeps its places from the first tick on', async () => {
+test('a list that opens while the user is busy in another list keeps its places from the first tick on', async () => {
   const item = (id: number) => ({ id, label: `Item ${id}`, is_completed: false, position: id });
   fakeQv({
     'api:request': async ({ method, body }: ApiRequest) => ({
@@ -41,7 +41,7 @@ test('a list that opens while the hand is busy elsewhere keeps its places from t
       data: method === 'GET' ? [item(1), item(2)] : { ...item(1), ...(body as object) },
     }),
   });
-  noteHand();
+  markUserBusy();
   const { result } = renderHook(useTodos);
   await waitFor(() => expect(result.current.open).toHaveLength(2));
   await act(() => result.current.tick(result.current.open[0]!));

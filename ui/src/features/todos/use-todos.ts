@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { useAnswerInSight } from '../../api/answer.js';
-import { saveByHand, usePlaces } from '../../api/hand-rests.js';
+import { saveKeepingRows, usePlaces } from '../../api/user-busy.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { addTodo, deleteTodo, listTodos, sortedTodos, tickTodo, renameTodo, validateTodo, type TodoItem } from './todos.js';
 
@@ -38,7 +38,7 @@ export function useTodos() {
     const shown = { ...item, is_completed, completed_at: is_completed ? new Date().toISOString() : null };
     setTicked(now => [...now, shown]);
     if (!is_completed) reopened.current.add(id);
-    await saveWithToast(async () => replace(await saveByHand(() => tickTodo(id, is_completed))));
+    await saveWithToast(async () => replace(await saveKeepingRows(() => tickTodo(id, is_completed))));
     setTicked(now => now.filter(other => other !== shown));
   }
 

@@ -1,4 +1,4 @@
-import { saveByHand } from '../../api/hand-rests.js';
+import { saveKeepingRows } from '../../api/user-busy.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
 
@@ -36,7 +36,7 @@ export interface Entered {
 export async function saveEntered(save: () => Promise<unknown>, entered: Entered = {}): Promise<boolean> {
   const { text, isShown, again = () => saveEntered(save, { text }) } = entered;
   try {
-    await saveByHand(save); // whoever changes one record after the other picks the next one in a list beside the field
+    await saveKeepingRows(save); // whoever changes one record after the other picks the next one in a list beside the field
     return true;
   } catch (e) {
     if (isShown?.()) toast.error(reasonOf(e));

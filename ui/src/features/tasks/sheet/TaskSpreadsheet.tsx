@@ -1,6 +1,6 @@
 import { useMemo, useRef, type CSSProperties } from 'react';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
-import { usePlaces } from '../../../api/hand-rests.js';
+import { usePlaces } from '../../../api/user-busy.js';
 import type { Source } from '../../../api/source.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
 import { agentOption, useAgentProfiles } from '../../../shared/agents/agent-profiles.js';

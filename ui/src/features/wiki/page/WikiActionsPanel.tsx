@@ -1,6 +1,6 @@
 import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
 import { Trash2 } from 'lucide-react';
-import { usePlaces } from '../../../api/hand-rests.js';
+import { usePlaces } from '../../../api/user-busy.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiActionItem } from '../../../api/wiki-records.js';
 import { deleteWikiActionItem, saveWikiActionItem, setWikiActionItemDone, wikiActionItems } from '../../../api/wiki-teamwork.js';
@@ -31,7 +31,7 @@ interface ActionRowProps {
 
 function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, canEdit, onDone }: ActionRowProps) {
   const [, save] = useSaving();
-  // The list is read again once the hand rests. Until then the row leaves a gap, or the next one would lie under the next click.
+  // The list is read again once the user is done. Until then the row leaves a gap, or the next one would lie under the next click.
   const [isRemoved, setIsRemoved] = useState(false);
   const textId = useId();
   const facts = dotted(assignee, due_date && `Due ${formatDueDate(due_date)}`);

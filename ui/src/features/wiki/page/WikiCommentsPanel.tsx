@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
-import { usePlaces } from '../../../api/hand-rests.js';
+import { usePlaces } from '../../../api/user-busy.js';
 import type { Source } from '../../../api/source.js';
 import type { WikiComment } from '../../../api/wiki-records.js';
 import { addWikiComment, wikiComments } from '../../../api/wiki-teamwork.js';
