@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { MAY_BE_DONE } from '#contract/answers.js';
 import { ApiError } from '../api/request.js';
 import { useEntries } from '../shared/fields/use-entries.js';
 import { useSentDraft } from '../shared/fields/use-sent-draft.js';
-import { discardDraftsOf, useDraft, useDrafts, useNewerValue } from './drafts.js';
+import { stateKey } from './draft-keys.js';
+import { discardDraftsOf, useDraft, useDrafts, useEarlierDraft, useNewerValue } from './drafts.js';
 import { useSentKeys } from './sent-drafts.js';
 
 const stored = () => Object.keys(useDrafts.getState().drafts);
@@ -69,6 +70,15 @@ test('a deleted record takes its drafts along, and those of another server stay'
   });
   discardDraftsOf('task qd 4');
   expect(stored()).toEqual(['comment task v4 4', 'comment task qd 14']);
+});
+
+test('drafts that an earlier version of the app has stored are found again', () => {
+  useDrafts.setState({
+    drafts: { '@a1 commit task qd 4': { value: 'Older', from: '' }, '+17 to-do qd': { value: 'Call Ann', from: '' } },
+  });
+  expect(renderHook(() => useEarlierDraft(stateKey('b2', 'commit task qd 4'))).result.current?.value).toBe('Older');
+  const { unsaved } = renderHook(() => useEntries('to-do qd', '', async () => {})).result.current;
+  expect(unsaved.map(({ value }) => value)).toEqual(['Call Ann']);
 });
 
 test('a very long text takes no other draft away', () => {

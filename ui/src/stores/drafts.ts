@@ -4,6 +4,7 @@ import { useCallback, useEffect, useId, useLayoutEffect, useMemo, useRef, type D
 import { create } from 'zustand';
 import { isRecord, recordOf } from '#contract/values.js';
 import { isSameJson } from '../api/answer.js';
+import { isOfRecord, isSameInOtherState } from './draft-keys.js';
 import { DRAFTS_KEY } from './own-values.js';
 import { readStoredJson, storedKeysOf, writeStored } from './stored-values.js';
 
@@ -155,8 +156,6 @@ export function useNewerValue<T>(key: string, saved: T): NewerValue<T> | undefin
   };
 }
 
-const withoutState = (key: string) => key.slice(key.indexOf(' ') + 1);
-
 export interface EarlierDraft<T> {
   value: T;
   use: () => void;
@@ -164,13 +163,11 @@ export interface EarlierDraft<T> {
 }
 
 /**
- * A draft may belong to a state of its record, which its key then begins with: "@a1b2c3 commit task qd 4". This is the newest one
- * from a state that has passed. It is offered, and never filled in by itself.
+ * For a key made by `stateKey`: the newest draft of the same field from a state that has passed. It is offered, and never filled in
+ * by itself.
  */
 export function useEarlierDraft<T>(key: string): EarlierDraft<T> | undefined {
-  const earlier = useDrafts(({ drafts }) =>
-    Object.keys(drafts).findLast(other => other !== key && other.startsWith('@') && withoutState(other) === withoutState(key)),
-  );
+  const earlier = useDrafts(({ drafts }) => Object.keys(drafts).findLast(other => isSameInOtherState(key, other)));
   const draft = useDrafts(({ drafts }) => (earlier === undefined ? undefined : drafts[earlier]));
   if (earlier === undefined || !draft) return undefined;
   const discard = () => discardDraft(earlier);
@@ -190,7 +187,7 @@ export function discardChoicesAlone(key: string, ...textFields: string[]): void 
   if (!textFields.some(name => form[name])) discardDraft(key);
 }
 
-const keysOf = (record: string) => Object.keys(useDrafts.getState().drafts).filter(key => key.endsWith(` ${record}`));
+const keysOf = (record: string) => Object.keys(useDrafts.getState().drafts).filter(key => isOfRecord(key, record));
 
 /** Whether something of a record, such as "task qd 4", was changed and not saved. */
 export const hasDraftsOf = (record: string): boolean => keysOf(record).length > 0;

@@ -3,6 +3,7 @@
 import type { ApiRequest } from '#contract/data.js';
 import { recordOf } from '#contract/values.js';
 import { ApiError, requestApi } from '../api/request.js';
+import { fieldEditKey, isFieldEdit } from './draft-keys.js';
 import { discardDraft, draftOf, putDraft, useDrafts } from './drafts.js';
 
 export interface FieldEdit {
@@ -12,7 +13,6 @@ export interface FieldEdit {
   sentAt: number;
 }
 
-const PREFIX = 'field ';
 const pageStart = Date.now();
 /**
  * The page may be about to end when an edit fails, and nobody sees what it says of that. When the sign-in has ended, a slow computer
@@ -33,7 +33,7 @@ function requestInTurn(field: string, request: ApiRequest): Promise<unknown> {
 
 /** `record` is the edited one with its server, such as "task qd 4". The request has to be one that may arrive twice. */
 export async function sendFieldEdit(record: string, request: ApiRequest, text?: string): Promise<unknown> {
-  const key = `${PREFIX}${request.path} ${record}`;
+  const key = fieldEditKey(request.path, record);
   const edit: FieldEdit = { request, text, sentAt: Date.now() };
   const kept = { value: edit, from: null };
   putDraft(key, kept);
@@ -54,7 +54,7 @@ export async function sendFieldEdit(record: string, request: ApiRequest, text?: 
 /** Takes out the edits of former pages that got no answer. Ask once the owner of the drafts is known. */
 export function takeLeftEdits(): FieldEdit[] {
   const left = Object.entries(useDrafts.getState().drafts).filter(
-    ([key, { value }]) => key.startsWith(PREFIX) && Number(recordOf(value)['sentAt']) < pageStart,
+    ([key, { value }]) => isFieldEdit(key) && Number(recordOf(value)['sentAt']) < pageStart,
   );
   for (const [key] of left) discardDraft(key);
   return left.map(([, { value }]) => value as FieldEdit);

@@ -4,6 +4,7 @@ import { create } from 'zustand';
 import { isRecord, recordOf } from '#contract/values.js';
 import { isSameJson } from '../api/answer.js';
 import { mayHaveArrived } from '../api/request.js';
+import { entryKey, isEntryOf } from './draft-keys.js';
 import { discardDraft, draftOf, putDraft, shownValue, useDrafts, writeDraft, type Draft } from './drafts.js';
 
 /** What has been changed in a field while its value was being saved. */
@@ -104,10 +105,10 @@ let lastEntryAt = 0;
 /** By the key of a field, the end of the entry that is saved last. */
 const turns = new Map<string, Promise<unknown>>();
 
-/** The keys of what was taken out of a field and is not saved yet, oldest first. Each begins with "+" and its time. */
+/** The keys of what was taken out of a field and is not saved yet, oldest first. */
 export const entryKeysOf = (drafts: Readonly<Record<string, Draft>>, key: string): string[] =>
   Object.keys(drafts)
-    .filter(entry => entry.startsWith('+') && entry.slice(entry.indexOf(' ') + 1) === key)
+    .filter(entry => isEntryOf(entry, key))
     .toSorted();
 
 /** Saves an entry once those before it are through. One that fails goes back into its field, unless that was changed since. */
@@ -140,7 +141,7 @@ export function addEntry<T>(
   request: (value: T) => Promise<unknown>,
 ): Promise<void> {
   lastEntryAt = Math.max(Date.now(), lastEntryAt + 1);
-  const entry = `+${lastEntryAt} ${key}`;
+  const entry = entryKey(lastEntryAt, key);
   putDraft(entry, { value, from: empty });
   writeDraft(key, next, empty);
   return sendEntry(key, entry, request);

@@ -23,6 +23,7 @@ import { Skeleton } from '../../../kit/skeleton.js';
 import { TextArea } from '../../../kit/text-area.js';
 import { toast } from '../../../kit/toaster.js';
 import { EarlierText } from '../../../shared/fields/DraftNotes.js';
+import { stateKey } from '../../../stores/draft-keys.js';
 import { discardDraft, draftOf, useDraft, useEarlierDraft } from '../../../stores/drafts.js';
 import { useStoredChoice } from '../../../stores/use-stored-choice.js';
 import { BranchName } from '../BranchName.js';
@@ -88,7 +89,7 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
   const { value: status, loading } = answer;
   const { chosen, choose, chooseAll, reset, allChosen } = useFileChoice(status);
   // A message belongs to the commit that it was written for, so after another one it is only offered.
-  const [draftKey] = useState(`@${head} commit task ${task.source} ${task.id}`);
+  const [draftKey] = useState(stateKey(head, `commit task ${task.source} ${task.id}`));
   const [typed, setTyped] = useDraft(draftKey, keyedTitle(identity));
   const earlier = useEarlierDraft<string>(draftKey);
   const [postToTask, setPostToTask] = useStoredChoice(POST_TO_TASK_KEY, ON_OR_OFF, '0');
