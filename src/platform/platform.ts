@@ -1,7 +1,9 @@
-// What the app may ask of the desktop. The app imports these types only; the folder chromium/ implements them.
+// What the app asks of the desktop: windows, web pages embedded in them, cookies, dialogs, notifications.
+// The app imports only these types; the folder chromium/ implements them.
 import type { PageConversion } from '../contract/channel.js';
 import type { Off } from '../system/signal.js';
 
+/** What each `on…` returns: call it to remove the listener. */
 export type { Off };
 export interface Rect {
   x: number;
@@ -14,7 +16,9 @@ export interface Platform {
   app: App;
   channels: Channels;
   windows: Windows;
+  /** The web pages that are embedded in windows. */
   views: Views;
+  /** The cookie stores. */
   sessions: Sessions;
   dialogs: Dialogs;
   system: System;
@@ -25,39 +29,45 @@ export interface App {
   readonly dataDir: string;
   readonly logDir: string;
   /**
-   * False: exit, as another instance runs and has received our arguments, or as the user wants no second one on this computer.
-   * Fails with a sentence for the user.
-   * `meanwhile` is called when there is nothing to do but to wait for the desktop shell: the time to load slow code. It
-   * answers which page the first window will show, which then begins to open before its owner is made.
+   * Starts the browser that draws the windows. Fails with a sentence for the user. Returns false when this process should exit:
+   * the app runs already and has received our arguments, or it runs on another computer with the same home folder and the user
+   * has chosen not to open it here too.
+   *
+   * `meanwhile` runs while the browser starts, which is the time to load slow code. It returns the page of the first window,
+   * such as "/index.html", so that this page begins to load before `windows.open` is called.
    */
   start(meanwhile?: () => Promise<string>): Promise<boolean>;
   /** Prints the sentence, and shows it in a box of the desktop when there is no terminal to read it in. */
   sayWhyNotStarted(message: string): Promise<void>;
-  /** Starts the app once more, which the user is offered when the browser has died. Called as this process ends; set it. */
+  /**
+   * Set by the app: starts it once more. Called as this process exits, if the browser has died and the user has chosen to
+   * start again.
+   */
   startAgain: () => void;
-  /** Arguments of a second launch; a deep link is one of them. Early ones wait for the first listener. */
+  /** The user has started the app once more, with these arguments, such as a link. The first listener also gets earlier ones. */
   onSecondInstance(f: (argv: string[]) => void): Off;
+  /** The last window has closed. */
   onWindowsClosed(f: () => void): Off;
-  /** A listener that answers false keeps the app running. */
+  /** A listener that returns false keeps the app running. */
   onBeforeQuit(f: () => boolean | Promise<boolean>): Off;
+  /** The app will quit, and waits for the listener to finish. */
+  onWillQuit(f: () => void | Promise<void>): Off;
+  /** `force` quits without asking `onBeforeQuit`. `failed` gives the process another exit code than 0. */
+  quit(options?: { force?: boolean; failed?: boolean }): Promise<void>;
   /** The computer has woken up from sleep. */
   onWake(f: () => void): Off;
-  /** The process of a page has ended by itself: of a window, or of an embedded page (then `window` is null). */
+  /** A page has crashed. `window` is null if it was an embedded one. */
   onPageGone(f: (page: { window: AppWindow | null; url: string; reason: string; exitCode: number }) => void): Off;
-  /** Another process of the browser has ended by itself: the one for graphics, or the browser itself, and with it the app. */
+  /** Another process of the browser has crashed: the one for graphics, or the browser itself, with which the app ends. */
   onChildGone(f: (child: { type: string; reason: string; exitCode: number | null }) => void): Off;
-  /** A window that has not answered for a while, by the address of its page; told once until it answers again. */
+  /** The page of a window has stopped responding. Called with its address, and not again before it has responded. */
   onUnresponsive(f: (url: string) => void): Off;
-  /** Runs after the quit is decided; the app waits for it. */
-  onWillQuit(f: () => void | Promise<void>): Off;
-  /** `failed` gives the process another exit code. */
-  quit(options?: { force?: boolean; failed?: boolean }): Promise<void>;
   /**
-   * Answers a path of the UI's origin, such as "/photo", for the pages' images and requests. Nobody else
-   * on this machine can ask for it, unlike the UI's files. Set it before windows open.
+   * Answers requests of our pages for a path such as "/photo"; null means "not found". Other programs on this machine can read
+   * the UI's files, but not this. Call it before the first window opens.
    */
   serve(path: string, f: (query: URLSearchParams) => Promise<Served | null>): void;
-  /** Answers a path of the UI with a script that may be long. Each page gets it anew, never from the browser's cache. */
+  /** Like `serve`, for a script that may be long. `f` runs for each page that loads the script, which is never cached. */
   serveScript(path: string, f: () => string): void;
 }
 export interface Served {
@@ -65,42 +75,34 @@ export interface Served {
   body: Uint8Array;
 }
 
-// ---- pages and their bridge ----
+// ---- the page bridge: an object such as `window.qv`, by which the page of a window talks to the main process ----
 
-/** Members of the one object a page gets; a nested record is a group of members. */
+export interface PageBridge {
+  readonly name: string;
+  readonly members: BridgeMembers;
+}
+/** The object's functions by their names. A nested record becomes a nested object. */
 export type BridgeMembers = { readonly [member: string]: BridgeMember | BridgeMembers };
 export interface BridgeMember {
+  /** "invoke" returns what the channel's handler does, "send" returns nothing, "subscribe" adds a listener for `AppWindow.push`. */
   readonly kind: 'invoke' | 'send' | 'subscribe';
   readonly channel: string;
   /** For an "invoke", one conversion for each argument. */
   readonly args?: readonly PageConversion[];
 }
-export interface PageBridge {
-  readonly name: string;
-  readonly members: BridgeMembers;
-}
 
 /**
- * Messages of the pages. Only the main frame of a window gets through, and only on channels that its
- * own bridge names; everything else fails with "Forbidden". What a page sends is untrusted: convert it.
+ * Receives what pages send. A page reaches only the channels that its own bridge names, and only from its main frame; everything
+ * else fails with "Forbidden". The arguments are untrusted: convert them.
  */
 export interface Channels {
+  /** For "invoke": the page gets what `f` returns. */
   handle(channel: string, f: (from: AppWindow, ...args: unknown[]) => unknown): Off;
+  /** For "send". */
   on(channel: string, f: (from: AppWindow, ...args: unknown[]) => void): Off;
 }
 
-export interface Windows {
-  /**
-   * The menu of a window, asked for each time it opens: by a click on the page's element with the attribute
-   * "data-app-menu", by Alt or by F10. The keys of its items work without it.
-   */
-  menu: (of: AppWindow) => MenuLine[];
-  onOpening(f: (w: AppWindow) => void): Off;
-  /** Resolves once pushes reach the page. Messages that the page sends earlier are delivered after that. */
-  open(options: WindowOptions): Promise<AppWindow>;
-  all(): AppWindow[];
-  workAreas(): Promise<Rect[]>;
-}
+// ---- menus ----
 
 /** An item, or null for a separator. */
 export type MenuLine = MenuItem | null;
@@ -110,19 +112,61 @@ export interface MenuItem {
   keys?: string;
   checked?: boolean;
   disabled?: boolean;
-  /** Runs once the menu has gone and the focus is back where it was. */
+  /** Runs once the menu has closed and the focus is back where it was. */
   click?: () => unknown;
   /** A submenu, in place of `click`. */
   menu?: MenuLine[];
 }
 
-/** What every editor can do. */
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 
-export type ZoomStep = 'in' | 'out' | 'actual';
+/** A page with a right-click menu: that of a window, or an embedded one. */
+export interface MenuPage {
+  /** The user has right-clicked where the page has no menu of its own. The browser shows none either. */
+  onContextMenu(f: (m: MenuContext) => void): Off;
+  /** Shows a menu at a point of this page, which must have the focus, as it has after a right click. */
+  showMenu(menu: MenuLine[], at: { x: number; y: number }): Promise<void>;
+  /** Runs the command in this page. A window passes it on to the page that had the focus before its menu opened. */
+  edit(command: EditCommand): Promise<void>;
+  /** Replaces `MenuContext.word`. */
+  replaceWord(word: string): Promise<void>;
+  /** The file of an image in the page; null when it cannot be loaded. Only embedded pages have this. */
+  image?(url: string): Promise<Blob | null>;
+}
+
+/** What a right click was on. `link` and `image` are addresses. All texts are empty where there is nothing of the kind. */
+export interface MenuContext {
+  /** The point in the page, in pixels that no zoom changes. */
+  x: number;
+  y: number;
+  link: string;
+  image: string;
+  selection: string;
+  editable: boolean;
+  /** The word under the pointer, if its spelling is to be checked. */
+  word: string;
+  can: { undo: boolean; redo: boolean; cut: boolean; copy: boolean; paste: boolean };
+}
+
+// ---- windows ----
+
+export interface Windows {
+  /**
+   * Set by the app: returns the menu of a window each time it opens, which it does by Alt, by F10, or by a click on the page's
+   * element with the attribute "data-app-menu". The keyboard shortcuts of its items always work.
+   */
+  menu: (of: AppWindow) => MenuLine[];
+  /** Called before the page of a new window runs. */
+  onOpening(f: (w: AppWindow) => void): Off;
+  /** Resolves once `push` reaches the page. Messages that the page has sent until then are delivered afterwards. */
+  open(options: WindowOptions): Promise<AppWindow>;
+  all(): AppWindow[];
+  /** The area of each screen that is free for windows. */
+  workAreas(): Promise<Rect[]>;
+}
 
 export interface WindowOptions {
-  /** Path in the UI, such as "/index.html". The page shows a PDF through a frame at `PDF_FRAME_ORIGIN`. */
+  /** A path of the UI, such as "/index.html". For PDFs, the page has a frame at `PDF_FRAME_ORIGIN` of contract/view.ts. */
   page: string;
   bridge?: PageBridge;
   bounds?: Partial<Rect>;
@@ -130,7 +174,10 @@ export interface WindowOptions {
   minSize?: { width: number; height: number };
   /** The window lies over this one and closes with it. */
   parent?: AppWindow;
-  /** Judges each <qv-view> of the page before anything loads. Null, or a window without this, refuses it. */
+  /**
+   * Called when the page embeds a web page by <qv-view>, before anything loads there. Returns how to set that up, or null to
+   * refuse it. Without this function, all are refused.
+   */
   attach?(asked: { partition: string; url: string }): ViewSetup | null;
 }
 
@@ -138,9 +185,9 @@ export interface AppWindow extends MenuPage {
   readonly id: number;
   readonly closed: boolean;
   readonly focused: boolean;
-  /** Resolves once the page's listeners have run: wait for it to hold back a fast producer. */
+  /** Resolves once the page's listeners have run. A fast sender has to wait for that, or it floods the page. */
   push(channel: string, payload: unknown): Promise<void>;
-  /** Bounds are those the window has when neither maximised nor minimised. */
+  /** `bounds` are those of the window when it is neither maximised nor minimised. */
   state(): Promise<{ bounds: Rect; maximized: boolean; minimized: boolean }>;
   setBounds(b: Partial<Rect>): Promise<void>;
   /** Brings the window to the front, also when it is minimised. */
@@ -148,184 +195,69 @@ export interface AppWindow extends MenuPage {
   minimize(): Promise<void>;
   maximize(): Promise<void>;
   restore(): Promise<void>;
-  /** With `fresh`, nothing comes from the browser's cache. */
+  /** `fresh` ignores the browser's cache. */
   reload(options?: { fresh?: boolean }): Promise<void>;
   /** Makes everything in the window larger or smaller by one step, or gives it its actual size again. */
   zoom(step: ZoomStep): Promise<void>;
   toggleFullScreen(): Promise<void>;
   toggleDevTools(): Promise<void>;
-  /** Shows a fraction from 0 to 1 in the window's title, and on the taskbar where the desktop can; null takes it away. */
+  /** Shows a fraction from 0 to 1 in the window's title, and on the taskbar where the desktop can; null removes it. */
   setProgress(done: number | null): void;
 
-  /** Asks the onClosing listeners first, as the window's own close button does, even if they have not answered the last time yet. */
+  /** Closes the window as its own button does, unless a listener of `onClosing` objects. Each call asks them again. */
   close(): Promise<void>;
-  /** Closes without asking. */
+  /** Closes the window without asking. */
   destroy(): Promise<void>;
+  /** A listener that returns false keeps the window open. */
   onClosing(f: () => boolean | Promise<boolean>): Off;
   onClosed(f: () => void): Off;
-  /** The page has lost all that it knew: it was loaded anew (told before the new one says anything), has died or was closed. */
+  /**
+   * The page has crashed, was closed or is loaded again, so all that it held in memory is lost. Called before a new page can send
+   * anything.
+   */
   onPageEnded(f: () => void): Off;
   onBoundsChanged(f: () => void): Off;
-  /** A link or window.open of the page. Nothing opens by itself. */
+  /** The user has followed a link, or the page has called window.open. Nothing opens unless the listener opens it. */
   onLink(f: (url: string) => void): Off;
   onLoadFailed(f: (e: LoadError) => void): Off;
 }
 
+export type ZoomStep = 'in' | 'out' | 'actual';
+
 export interface LoadError {
-  /** "ERR_CONNECTION_REFUSED" and the like. */
+  /** Such as "ERR_CONNECTION_REFUSED". */
   name: string;
-  /** The navigation was given up for a newer one, or refused by the app: not an outage. */
+  /** The load was given up for a newer one, or the app has refused it. */
   aborted: boolean;
   url: string;
   mainFrame: boolean;
 }
 
-// ---- embedded web pages: the page writes <qv-view src partition>, see chromium/page-views.ts ----
-
-export interface Views {
-  onOpening(f: (view: View) => void): Off;
-  get(id: number): View | undefined;
-  in(window: AppWindow): View[];
-  all(): View[];
-}
-
-export interface ViewSetup {
-  partition: string;
-  guard: ViewGuard;
-  /** Read-only globals for the page shown, each frozen. */
-  globals?: Record<string, unknown>;
-  /** Read-only globals for pop-ups of the page. */
-  popupGlobals?: Record<string, unknown>;
-  /** Asked before a page is left that wants to be kept, as for a text that is not saved. Without this, every page may be left. */
-  mayLeave?(view: View): Promise<boolean>;
-  /** Hands over the contents, pop-ups included, before their first request leaves. */
-  attached?(view: View): void;
-}
-
-export interface ViewGuard {
-  /**
-   * Called before the request leaves, for navigations of the top frame that the page starts, and for
-   * every server redirect of one, also of the app's own loads. False cancels.
-   */
-  navigate(url: string, how: 'page' | 'redirect', view: View): boolean;
-  /**
-   * Each window.open and each link to a new window, as often as `View.mayOpen` allows. Answer the UI page that frames the pop-up, or null for none.
-   * The address is loaded anew, by GET and under this guard, so a pop-up has no opener. It closes with the window that it comes from.
-   */
-  open(url: string, view: View): string | null;
-  /** What a page asks for ("fullscreen", "clipboard-sanitized-write", ...); refused without this. */
-  permission?(name: string, origin: string): boolean;
-}
-
-export interface View extends MenuPage {
-  /** No id is used twice in a run. */
-  readonly id: number;
-  /** The window whose page holds the element. */
-  readonly window: AppWindow;
-  readonly cookieStore: Session;
-  readonly destroyed: boolean;
-  readonly url: string;
-  readonly title: string;
-  readonly loading: boolean;
-  /** What could not be loaded and why, while the browser shows its error page in its place. */
-  readonly failure: Pick<LoadError, 'url' | 'name'> | null;
-  /** The user has clicked in the page, pressed a key there or taken it somewhere. */
-  readonly touched: boolean;
-  /** Resolves when the page has loaded; fails with the reason, such as "ERR_CONNECTION_REFUSED". */
-  load(url: string): Promise<void>;
-  reload(): Promise<void>;
-  /** Whether the page may be closed. Asks `ViewSetup.mayLeave` only if the page wants to be kept. */
-  mayClose(): Promise<boolean>;
-  /** Whether the history has an entry in that direction, as the browser last told. */
-  canGo(step: -1 | 1): boolean;
-  /** Resolves as `load` does; does nothing at the end of the history. */
-  go(step: -1 | 1): Promise<void>;
-  /**
-   * Runs one expression in the page's own script context and waits for a promise. May never answer. `gesture`: the user has
-   * asked for it. Nobody may be there otherwise, so what the page asks meanwhile, or has asked, gets no for an answer.
-   * `click`: it counts as a click in the page, as a gesture does.
-   */
-  run(expression: string, options?: { gesture?: boolean; click?: boolean }): Promise<unknown>;
-  /**
-   * The last thing that the page asked or told in a dialog since the last `click`, unless the user has agreed; else empty.
-   * Whoever passes it on empties it.
-   */
-  cancelled: string;
-  /**
-   * Whether the page may open something outside itself now: once before the first click or key press in it, and once for
-   * each after that. Ask it before an address of the page goes to the system's browser.
-   */
-  mayOpen(): boolean;
-  /** The visible part, scaled down when it has more pixels across than `maxWidth`; null when nothing is drawn. */
-  capture(options?: { maxWidth?: number }): Promise<{ png: Uint8Array; width: number; height: number } | null>;
-  onNavigated(f: (url: string, inPage: boolean) => void): Off;
-  onStopped(f: () => void): Off;
-  onFailed(f: (e: LoadError) => void): Off;
-  onConsole(f: (entry: ConsoleEntry) => void): Off;
-  onDestroyed(f: () => void): Off;
-}
-
-export interface ConsoleEntry {
-  /** "verbose", "info", "warning" or "error". */
-  level: string;
-  text: string;
-  /** The address of the script or file that it is about; empty when unknown. */
-  source: string;
-  /** From 1; 0 when unknown. */
-  line: number;
-}
-
-/** A page with a right-click menu: that of a window, or an embedded one. */
-export interface MenuPage {
-  /** A right click that the page itself did not use. The browser shows no menu of its own. */
-  onContextMenu(f: (m: MenuContext) => void): Off;
-  /** Shows a menu at a point of the page that was clicked last. */
-  showMenu(menu: MenuLine[], at: { x: number; y: number }): Promise<void>;
-  /** Runs a menu's edit command. A window passes it on to the page that had the focus before the menu. */
-  edit(command: EditCommand): Promise<void>;
-  /** Puts another word in the place of `MenuContext.word`. */
-  replaceWord(word: string): Promise<void>;
-  /** The file of an image that the page shows; null when it cannot be had. Only embedded pages offer this. */
-  image?(url: string): Promise<Blob | null>;
-}
-
-/** What a right click was on. The point is relative to the page, in pixels that no zoom changes. */
-export interface MenuContext {
-  x: number;
-  y: number;
-  link: string;
-  image: string;
-  selection: string;
-  editable: boolean;
-  /** The word under the pointer, in a text whose spelling is to be checked. */
-  word: string;
-  can: { undo: boolean; redo: boolean; cut: boolean; copy: boolean; paste: boolean };
-}
-
 // ---- cookie stores ----
 
 export interface Sessions {
-  /** One name always gives one object. A name that begins with "persist:" is kept on disk. */
+  /** The cookie store of this name, always the same object. It is kept on disk if its name begins with "persist:". */
   get(partition: string): Session;
 }
 
+/** The cookies that the main process shares with the embedded pages of one partition. */
 export interface Session {
   readonly partition: string;
   /** Added to the user agent of requests and embedded pages. */
   userAgentSuffix: string;
-  /** Sends and stores this session's cookies. Follows redirects unless told "manual". */
+  /** The usual `fetch`, which here sends and stores cookies. */
   fetch(url: string, init?: RequestInit): Promise<Response>;
   cookies(url?: string): Promise<Cookie[]>;
   setCookie(url: string, c: Partial<Cookie> & { name: string; value: string }): Promise<void>;
   onCookieChanged(f: (c: Cookie, removed: boolean) => void): Off;
   /**
-   * Saves what `fetch` has answered where the user says; null when the user cancels. The name comes from
-   * the server, else from here, else from the address.
+   * Asks the user where to save a response of `fetch`, and returns the path of the file; null when the user cancels. The file's
+   * name is the one that the server gives, else `name`, else the end of the address.
    */
   save(response: Response, name?: string): Promise<string | null>;
-  /** Downloads of this session: those above and those that embedded pages start. */
+  /** Called whenever a download makes progress, be it one of `save` or of an embedded page. */
   onDownload(f: (d: Download) => void): Off;
-  /** Removes cookies at once and everything else that pages stored before the session's next page. */
+  /** Removes the cookies at once. Pages that open later also find nothing else that earlier ones have stored. */
   clear(): Promise<void>;
 }
 
@@ -349,39 +281,151 @@ export interface Download {
   /** 0 when unknown. */
   total: number;
   state: 'running' | 'done' | 'cancelled' | 'failed';
-  /** Where the file went, once done. */
+  /** Where the file was saved, once done. */
   path?: string;
 }
 
-// ---- the desktop around it ----
+// ---- views: web pages that the page of a window embeds by <qv-view>, the element of contract/view.ts ----
+
+export interface Views {
+  /** Called before the first page of a new view loads. */
+  onOpening(f: (view: View) => void): Off;
+  get(id: number): View | undefined;
+  in(window: AppWindow): View[];
+  all(): View[];
+}
+
+export interface ViewSetup {
+  /** The name of the view's cookie store. */
+  partition: string;
+  guard: ViewGuard;
+  /** Read-only global variables of the page. */
+  globals?: Record<string, unknown>;
+  /** The same for the pop-ups of the page. */
+  popupGlobals?: Record<string, unknown>;
+  /**
+   * Called when the user is about to leave a page that has asked to be kept, as a page does while a text in it is not saved.
+   * False keeps the page. Without this function, every page may be left.
+   */
+  mayLeave?(view: View): Promise<boolean>;
+  /** Called with the view, and with those of its pop-ups, before their first request is sent. */
+  attached?(view: View): void;
+}
+
+/** Decides what a page and its pop-ups may do. */
+export interface ViewGuard {
+  /**
+   * Called before the view goes to another address, because its page wants to ("page") or a server redirects it ("redirect").
+   * False cancels the request. Where the app itself loads an address, only the redirects are checked.
+   */
+  navigate(url: string, how: 'page' | 'redirect', view: View): boolean;
+  /**
+   * Called when the page opens a window, by window.open or a link, if `View.mayOpen` allows it. Returns the page of the UI that
+   * is to frame the pop-up, or null for no pop-up. The pop-up loads the address by itself, so it cannot reach the page that
+   * opened it. It closes with the window of that page.
+   */
+  open(url: string, view: View): string | null;
+  /** Whether pages of this origin may have a permission, such as "fullscreen". Without this function, they get none. */
+  permission?(name: string, origin: string): boolean;
+}
+
+export interface View extends MenuPage {
+  /** No id is used twice in a run. */
+  readonly id: number;
+  /** The window in which the view lies. */
+  readonly window: AppWindow;
+  readonly cookieStore: Session;
+  readonly destroyed: boolean;
+  readonly url: string;
+  readonly title: string;
+  readonly loading: boolean;
+  /** What could not be loaded and why, while the browser shows its error page there. */
+  readonly failure: Pick<LoadError, 'url' | 'name'> | null;
+  /** The user has clicked or typed in the page, or has taken the view to another one. */
+  readonly touched: boolean;
+  /** Resolves when the page has loaded; fails with the reason, such as "ERR_CONNECTION_REFUSED". */
+  load(url: string): Promise<void>;
+  reload(): Promise<void>;
+  /** Asks `ViewSetup.mayLeave` if the page wants to be kept. */
+  mayClose(): Promise<boolean>;
+  /** Whether there is a page to go back (-1) or forward (1) to. */
+  canGo(step: -1 | 1): boolean;
+  /** Resolves as `load` does; does nothing where there is no such page. */
+  go(step: -1 | 1): Promise<void>;
+  /** Runs an expression in the page and returns its value, or that of its promise. Never resolves if the page hangs. */
+  run(
+    expression: string,
+    options?: {
+      /**
+       * The user has asked for this, and can answer the page's questions. Without it, every dialog of the page is cancelled that
+       * is open or opens while the expression runs.
+       */
+      gesture?: boolean;
+      /** Counts as a click in the page, for `mayOpen` and `cancelled`; the default is `gesture`. */
+      click?: boolean;
+    },
+  ): Promise<unknown>;
+  /**
+   * The text of the page's last dialog if that was cancelled, else empty. `run` empties it before a click, and the caller after
+   * reading it.
+   */
+  cancelled: string;
+  /**
+   * Whether the page may now open something outside itself, such as a link in the system's browser. It may do so once, and once
+   * more after each click or key press in it. Call this only right before you open something, since the call uses up that right.
+   */
+  mayOpen(): boolean;
+  /** A picture of the visible part, at most `maxWidth` pixels wide; null when nothing is drawn. */
+  capture(options?: { maxWidth?: number }): Promise<{ png: Uint8Array; width: number; height: number } | null>;
+  /** `inPage` is true when the address has changed without a load. */
+  onNavigated(f: (url: string, inPage: boolean) => void): Off;
+  /** A load has ended, successfully or not. */
+  onStopped(f: () => void): Off;
+  onFailed(f: (e: LoadError) => void): Off;
+  onConsole(f: (entry: ConsoleEntry) => void): Off;
+  onDestroyed(f: () => void): Off;
+}
+
+export interface ConsoleEntry {
+  /** "verbose", "info", "warning" or "error". */
+  level: string;
+  text: string;
+  /** The address of the script or file that it is about; empty when unknown. */
+  source: string;
+  /** From 1; 0 when unknown. */
+  line: number;
+}
+
+// ---- the desktop around the windows ----
 
 export interface Dialogs {
-  /** The position of the pressed button; cancelId when the box is dismissed. */
+  /** Returns the index of the pressed button. */
   message(options: {
     /** The title of the box; the default is the app's name. */
     title?: string;
     kind: 'info' | 'warning' | 'error';
     message: string;
-    /** A function says it anew each time the box is shown. */
+    /** A function is called each time the box is shown: see `showAgain`. */
     detail?: string | (() => Promise<string>);
     buttons: string[];
-    /** The button that counts when the box is dismissed; the default is the last. */
+    /** The button that counts when the user closes the box in another way; the default is the last. */
     cancelId?: number;
     /**
-     * The button that Enter presses; the default is `cancelId`, since a box may come up while the user types. Name another one
-     * only where it does no harm when nobody meant it.
+     * The button that Enter presses. The default is `cancelId`, since the box may open while the user types; choose another one
+     * only if it does no harm when pressed by accident.
      */
     defaultId?: number;
     parent?: AppWindow;
   }): Promise<number>;
-  /** Opens the message boxes anew that a click on the app may have hidden behind it. One that has just come up stays. */
+  /** Shows the open message boxes once more, as a click on the app may have hidden them behind it. */
   showAgain(): void;
-  /** `showHidden` is a wish: the desktop's own chooser may leave that to the user. */
+  /** `showHidden` has no effect where the desktop's own dialog leaves that to the user. */
   openFolder(options?: { title?: string; start?: string; showHidden?: boolean; parent?: AppWindow }): Promise<string | null>;
+  /** Returns the path that the user has chosen; writes nothing. */
   saveFile(options: { name: string; parent?: AppWindow }): Promise<string | null>;
 }
 
-/** Encryption of small texts, with a key that the desktop's keyring holds. */
+/** Encrypts short texts, with a key that the desktop's keyring holds. */
 export interface Secrets {
   /** Null when there is no keyring. */
   encrypt(text: string): Promise<Uint8Array | null>;
@@ -390,17 +434,20 @@ export interface Secrets {
 }
 
 export interface System {
-  /** The caller decides which addresses are safe. False when the desktop has no program that opens them. */
+  /** Opens any address, so the caller has to check that it is safe. False when the desktop has no program for it. */
   openExternal(url: string): Promise<boolean>;
-  /** `icon` is the file of a picture. */
+  /** `icon` is the path of a picture. */
   notify(options: { title: string; body: string; icon?: string; onClick?: () => void }): void;
   setTheme(theme: 'system' | 'light' | 'dark'): Promise<void>;
-  /** Whether dark colours are in effect now, by the choice above or by the desktop's. */
+  /** Whether the app is dark now, by its own theme or by the desktop's. */
   dark(): Promise<boolean>;
   onDarkChanged(f: (dark: boolean) => void): Off;
   copyText(text: string): Promise<void>;
   /** Takes an image of any type that the browser can show. */
   copyImage(image: Blob): Promise<void>;
-  /** The program gets the link as its last argument. The icon, a PNG file, also stands for the app's windows. */
+  /**
+   * Has the desktop open links of this scheme with `command`, to which it adds the link. `icon` is the path of a PNG file, which
+   * the desktop also shows for the app's windows.
+   */
   registerScheme(scheme: string, command: string[], icon: string): Promise<void>;
 }
