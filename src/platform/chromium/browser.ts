@@ -55,13 +55,13 @@ const PERMISSIONS = ['window-management', 'notifications', 'microphone', 'camera
 export interface Browser {
   pipe: Pipe;
   process: ChildProcess;
-  /** The folder in which it may write. */
+  /** The folder of its profile, in which it may write. */
   profile: string;
   manifestId: string;
   appId: string;
   origin: string;
   userAgent: string;
-  /** Told with the exit code of the process for graphics; the browser starts another. */
+  /** Emitted with the exit code when the browser's graphics process has crashed. The browser starts another. */
   gpuGone: Signal<[number]>;
 }
 
@@ -70,7 +70,7 @@ function base32(bytes: Buffer): string {
   return (bits.match(/.{1,5}/g) ?? []).map(five => 'abcdefghijklmnopqrstuvwxyz234567'[parseInt(five.padEnd(5, '0'), 2)]).join('');
 }
 
-/** The id is 32 bytes of our choice, followed by the browser's mark for an app that is installed from a server. */
+/** An app's id is 32 bytes of our choice, followed by the bytes that mark an app which is installed from a server. */
 function manifestIdOf(name: string): string {
   return `isolated-app://${base32(Buffer.concat([createHash('sha256').update(name).digest(), Buffer.from([0, 0, 2])]))}/`;
 }
@@ -79,7 +79,7 @@ function manifestIdOf(name: string): string {
 const SHARED_WITH_USER = ['fonts', 'pki'];
 const MENU_PROGRAMS = ['xdg-desktop-menu', 'xdg-desktop-icon', 'xdg-icon-resource', 'xdg-mime'];
 
-/** The browser adds each app that it installs to the desktop's menus. It gets a data folder of its own, and menu programs that do nothing. */
+/** The browser adds its apps to the desktop's menus. So it gets a data folder of its own, and menu programs that do nothing. */
 async function privateEnvironment(dataDir: string): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return process.env;
   const folder = join(dataDir, 'browser-data');
@@ -100,10 +100,10 @@ function appIdOf(manifestId: string): string {
   return [...digits].map(digit => 'abcdefghijklmnop'[parseInt(digit, 16)]).join('');
 }
 
-/** The first start on a slow disk takes some seconds; nothing good comes after this. */
+/** The first start on a slow disk takes some seconds. One that takes longer than this has failed. */
 const START_MS = 60_000;
 const LAST_WORDS_CHARS = 20_000;
-/** The browser's last words may come after its end is known. */
+/** The browser's last error messages may arrive after it has ended. */
 const LAST_WORDS_MS = 500;
 
 interface BrowserOptions {
@@ -112,7 +112,7 @@ interface BrowserOptions {
   uiPort: number;
   headless: boolean;
   darkToolkit: boolean;
-  /** The process runs, and takes some hundred milliseconds until it answers. */
+  /** The process runs. It takes some hundred milliseconds more until it responds. */
   onLaunched: () => void;
 }
 
@@ -161,7 +161,7 @@ export async function startBrowser({
   const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const gpuGone = new Signal<[number]>();
   let lastWords = '';
-  // The browser tells of its graphics process nowhere else. All that it says is read, or it would stand still once the pipe is full.
+  // Only its error output tells of a crashed graphics process. All of it has to be read, or the browser stops at a full pipe.
   child.stderr!.setEncoding('utf8').on('data', (said: string) => {
     lastWords = (lastWords + said).slice(-LAST_WORDS_CHARS);
     for (const [, code] of said.matchAll(/GPU process exited unexpectedly: exit_code=(\d+)/g)) gpuGone.emit(Number(code));

@@ -1,4 +1,4 @@
-// What the Linux desktop is asked over its message buses. Their library is loaded when first needed, since few starts do.
+// What the app asks of the Linux desktop over its message buses. Their library is loaded at the first use, as few starts need it.
 import { isAbsolute } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { MessageBus } from 'dbus-native';
@@ -39,7 +39,7 @@ export async function watchSleep(woke: () => void): Promise<boolean> {
   );
 }
 
-/** This signal is understood by KDE's taskbar and the docks of Ubuntu; they forget it when the connection ends. */
+/** KDE's taskbar and the docks of Ubuntu understand this signal. They drop the progress when the connection ends. */
 export function showProgress(done: number | null): void {
   void sessionBus().then(bus =>
     bus?.sendSignal('/', 'com.canonical.Unity.LauncherEntry', 'Update', 'sa{sv}', [
@@ -57,7 +57,7 @@ const ANSWER_MS = 3000;
 type Clicks = Map<unknown, () => void>;
 const listening = new WeakMap<MessageBus, Clicks>();
 
-/** What a click on a notice does, by the service's number for it. */
+/** Returns the functions for clicks on notices, by the id that the service gives each notice. */
 async function clicksOf(bus: MessageBus): Promise<Clicks> {
   const known = listening.get(bus);
   if (known) return known;
@@ -76,11 +76,11 @@ async function send(bus: MessageBus, { title, body, icon, onClick }: Notice): Pr
   const ask = <T>(member: string, more: { signature?: string; body?: unknown[] } = {}) =>
     bus.invoke<T>({ destination: NOTICES, path: '/org/freedesktop/Notifications', interface: NOTICES, member, ...more });
   const [clicks, abilities] = await Promise.all([clicksOf(bus), ask<string[]>('GetCapabilities')]);
-  // Most services read markup in the body, and say so; the others would show what hides the text from those.
+  // Most services read markup in the body, and say so. The others would show the escaped characters.
   const text = abilities.includes('body-markup') ? body.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;') : body;
-  // GNOME removes the notices of an app's entry once the app has ended. That of a failed start has to stay; it has no click.
+  // GNOME removes the notices of an app's entry once the app has ended, but that of a failed start has to stay. It has no click.
   const hints = onClick ? [['desktop-entry', ['s', 'quorvel']]] : [];
-  const picture = icon && isAbsolute(icon) ? pathToFileURL(icon).href : (icon ?? ''); // a packaged build has the name of one
+  const picture = icon && isAbsolute(icon) ? pathToFileURL(icon).href : (icon ?? ''); // a packaged build has an icon's name here
   const notice = ['Quorvel', 0, picture, title, text, ['default', 'Open'], hints, -1];
   const id = await ask('Notify', { signature: 'susssasa{sv}i', body: notice });
   if (onClick) clicks.set(id, onClick);

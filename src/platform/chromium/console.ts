@@ -41,7 +41,7 @@ export function watchConsole(page: Session, take: (entry: ConsoleEntry) => void)
   page.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url = '', lineNumber } }) => {
     take({ level: 'error', text: exception ? textOfValue(exception) : text, source: url, line: lineNumber + 1 });
   });
-  // The browser's own words, such as that a file was not found. It asks for an icon unbidden, so a missing one is no news.
+  // The browser's own messages, such as that a file was not found. It requests the icon by itself, so a missing one is no error.
   page.on('Log.entryAdded', ({ entry: { source, level, text, url = '', lineNumber = -1 } }) => {
     if (source !== 'network' || !url.endsWith('/favicon.ico')) take({ level, text, source: url, line: lineNumber + 1 });
   });

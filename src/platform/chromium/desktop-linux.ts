@@ -8,12 +8,12 @@ import { notify, showProgress, watchSleep } from './bus-linux.js';
 import type { Desktop, Launcher } from './desktop.js';
 import { roomFor } from './window-buttons.js';
 
-/** A dialog waits this long for a detail that it can do without. */
+/** The longest wait for a detail that a dialog can do without. */
 const LOOK_UP_MS = 5000;
 
 const LINE_CHARS = 70;
 
-/** zenity gives a long line as much room as the screen has. */
+/** zenity makes a dialog as wide as its longest line. */
 function wrapped(text: string): string {
   const lines: string[] = [];
   for (let rest of text.split('\n')) {
@@ -38,31 +38,31 @@ async function activeWindow(): Promise<Record<string, string>> {
   return id ? { WINDOWID: String(id) } : {};
 }
 
-/** Null when it is not installed or cannot show the dialog: 0 and 1 are the only answers of a user. */
+/** Null when zenity is not installed or cannot show the dialog. The exit code is 0 or 1 when the user has pressed a button. */
 async function zenity(args: string[], overActiveWindow: boolean, { signal } = new AbortController()) {
   const { code, out, stopped } = await run('zenity', args, { signal, env: overActiveWindow ? await activeWindow() : {} });
   return stopped || (code ?? 0) > 1 ? null : { pressedOk: code === 0, out: out.replace(/\n$/, '') };
 }
 
-/** A click on the app hides the dialog behind it. Whoever then asks for a folder again gets a new one in its place. */
+/** The open dialog for a folder. A click on the app may have hidden it, so the next one takes its place. */
 let folderDialog = new AbortController();
 
-/** The folder has its name in the user's language. Without a folder, zenity would start wherever the app was started. */
+/** Its name depends on the user's language. Without a folder, zenity would open the one in which the app was started. */
 async function downloadsFolder(): Promise<string> {
   const { out } = await run('xdg-user-dir', ['DOWNLOAD'], { timeLimit: LOOK_UP_MS });
   return out.trim() || homedir();
 }
 
-/** The browser follows GTK, whose own program for it may be missing. GNOME's setting is the one that GTK follows there. */
+/** The browser places the buttons as GTK does. Its program for that may be missing; on GNOME, GTK follows the second setting. */
 const BUTTON_LAYOUTS = [
   ['gtk-query-settings', 'gtk-decoration-layout'],
   ['gsettings', 'get', 'org.gnome.desktop.wm.preferences', 'button-layout'],
 ];
 
-/** By this window class the desktop finds the entry that a window belongs to, and with it the icon and the group in the taskbar. */
+/** The desktop finds a window's entry by this window class, and with it the icon and the group in the taskbar. */
 export const WM_CLASS = 'quorvel';
 
-/** Where the user's programs keep what belongs to them. */
+/** Where the user's programs keep their data. */
 export const dataHome = () => process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
 
 async function writeEntry(name: string, { command, icon }: Launcher, argument: string, more: string[]): Promise<void> {
@@ -73,7 +73,7 @@ async function writeEntry(name: string, { command, icon }: Launcher, argument: s
   writeWhole(join(folder, `${name}.desktop`), lines.join('\n'), 0o644);
 }
 
-/** Such as "de_DE" for "de_DE.UTF-8". Without a language of its own, a system writes dates as Americans do. */
+/** Returns "de_DE" for "de_DE.UTF-8". A system without a language writes dates as Americans do. */
 export function dateLocaleOf(env: NodeJS.ProcessEnv): string {
   const name = env['LC_ALL'] || env['LC_TIME'] || env['LANG'] || 'C';
   const [locale = ''] = name.split(/[.@]/);
@@ -81,7 +81,7 @@ export function dateLocaleOf(env: NodeJS.ProcessEnv): string {
 }
 
 export const linux: Desktop = {
-  // It fails soon when nothing opens such addresses, and may run for as long as the browser that it has started.
+  // The program fails soon if nothing opens such addresses. Otherwise it may run for as long as the browser that it has started.
   openExternal: url => launch('xdg-open', [url], { watched: 2000 }),
 
   async message({ title, kind, message, detail, buttons, defaultId, cancelId }, overActiveWindow, hidden) {
@@ -124,7 +124,7 @@ export const linux: Desktop = {
     await openLinksWith('quorvel.desktop', scheme);
   },
 
-  /** Wayland knows no such class, only the entry that the browser writes for an app which it installs. Ours takes its place. */
+  /** Wayland ignores the window class and uses the entry that the browser writes for each app. Ours takes its place. */
   async nameWindows(appId, launcher) {
     if (process.env['WAYLAND_DISPLAY']) await writeEntry(`chrome-${appId}-Default`, launcher, '', ['NoDisplay=true']);
   },

@@ -2,10 +2,10 @@
 import { launch, run } from '../../system/run.js';
 import type { Desktop } from './desktop.js';
 
-/** Values go in as arguments, never as script. Null when the script fails, [] when the user cancels. */
+/** Passes values as arguments, never as script. Null when the script fails, [] when the user cancels. */
 async function script(lines: string[], args: string[], { signal } = new AbortController()): Promise<string[] | null> {
   const text = ['on run argv', ...lines, 'end run'].flatMap(line => ['-e', line]);
-  const answer = await run('osascript', [...text, '--', ...args], { signal }); // a page's text that begins with "-e" is no script
+  const answer = await run('osascript', [...text, '--', ...args], { signal }); // after "--", a text such as "-e" is no option
   if (answer.ok) return answer.out.trimEnd().split('\n');
   return answer.err.includes('(-128)') ? [] : null;
 }
@@ -32,7 +32,7 @@ export const mac: Desktop = {
   choosePaths: ({ what, title, name = '', showHidden = false }) => script(CHOOSE[what], [title, name, String(showHidden)]),
 
   notify: async () => false,
-  /** Only an app bundle can take links, by its Info.plist. */
+  /** Only an app bundle can register for links, in its Info.plist. */
   registerScheme: async () => {},
   nameWindows: async () => {},
   watchSleep: async () => false,

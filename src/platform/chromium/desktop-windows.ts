@@ -2,7 +2,7 @@
 import { launch, run } from '../../system/run.js';
 import type { Desktop } from './desktop.js';
 
-/** Values go in as JSON in $o, never as script, and without letters that depend on the code page. */
+/** Passes values as JSON in $o, never as script. Other than ASCII characters are escaped, as they depend on the code page. */
 async function powershell(script: string, values: object): Promise<string[] | null> {
   const json = JSON.stringify(values).replace(/[^ -~]/g, c => `\\u${c.charCodeAt(0).toString(16).padStart(4, '0')}`);
   const set = `[Console]::OutputEncoding = [Text.Encoding]::UTF8; $o = [Console]::In.ReadToEnd() | ConvertFrom-Json; Add-Type -AssemblyName System.Windows.Forms;`;
@@ -18,7 +18,7 @@ const CHOOSE = {
 
 export const windows: Desktop = {
   openExternal: url => launch('rundll32.exe', ['url.dll,FileProtocolHandler', url]),
-  /** The message boxes of Windows take no labels of our own, so the app shows its own window. */
+  /** The message boxes of Windows cannot have buttons of our own, so the app shows its own window. */
   message: async () => null,
   choosePaths: question => powershell(CHOOSE[question.what], question),
   notify: async () => false,

@@ -1,5 +1,5 @@
-// What differs from one desktop to the next, each in a file of its own. Whatever a desktop cannot do
-// it says so, and the app does it with a page or a window of its own.
+// What differs between desktops, with one file for each. Where a desktop cannot do something, its function says so, and the app
+// uses a page or a window of its own.
 import type { Dialogs, System } from '../platform.js';
 import type { ButtonRoom } from './window-buttons.js';
 
@@ -16,7 +16,7 @@ export interface PathQuestion {
 }
 export type Notice = Parameters<System['notify']>[0];
 
-/** How the desktop starts the app, and the file of its picture. */
+/** The command that starts the app, and the path of its icon. */
 export interface Launcher {
   command: string[];
   icon: string;
@@ -24,20 +24,20 @@ export interface Launcher {
 
 export interface Desktop {
   openExternal(url: string): Promise<boolean>;
-  /** The position of the pressed button; null when nothing here can show the box, or it was taken away by `hidden`. */
+  /** Returns the index of the pressed button; null when this desktop cannot show the box, or `hidden` has closed it. */
   message(options: MessageBox, overActiveWindow: boolean, hidden?: AbortController): Promise<number | null>;
-  /** Absolute paths, none when the user cancels; null when nothing here can ask. */
+  /** Returns absolute paths, none when the user cancels; null when this desktop cannot ask. */
   choosePaths(options: PathQuestion, overActiveWindow: boolean): Promise<string[] | null>;
   /** False when this desktop cannot show a notification. */
   notify(options: Notice): Promise<boolean>;
   registerScheme(scheme: string, command: string[], icon: string): Promise<void>;
-  /** Gives the app's windows its name and picture in the taskbar. `appId` is the browser's name for the app. */
+  /** Gives the app's windows its name and icon in the taskbar. `appId` is the browser's name for the app. */
   nameWindows(appId: string, launcher: Launcher): Promise<void>;
-  /** False when this desktop does not tell when the computer wakes. */
+  /** False when this desktop does not report when the computer wakes up. */
   watchSleep(woke: () => void): Promise<boolean>;
   showProgress(done: number | null): void;
-  /** How the user's system writes dates, such as "de_DE"; null where the browser knows by itself. */
+  /** The locale in which the user's system writes dates, such as "de_DE"; null where the browser knows it by itself. */
   dateLocale(): string | null;
-  /** Where this desktop puts the buttons of a window. */
+  /** The room that this desktop's window buttons take up. */
   windowButtons(): Promise<ButtonRoom>;
 }

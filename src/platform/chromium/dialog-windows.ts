@@ -1,4 +1,4 @@
-// Dialogs in windows of our own, for desktops that bring none.
+// Dialogs in windows of our own, for desktops that have none.
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
@@ -47,7 +47,7 @@ export class DialogWindows {
     channels.handle('dialog:answer', (_, id, answer) => this.#answers.get(String(id))?.(answer as DialogAnswer));
   }
 
-  /** `hidden` takes the box away. */
+  /** `hidden` closes the box. */
   async message(box: MessageBox, parent: AppWindow | undefined, { signal }: AbortController): Promise<number> {
     const { title, message, detail = '', buttons, defaultId, cancelId } = box;
     if (signal.aborted) return cancelId;

@@ -1,10 +1,10 @@
-// Message boxes and file choosers: the desktop's own, and a window of ours where it has none.
+// Message boxes and file choosers: those of the desktop, or a window of ours where it has none.
 import type { AppWindow, Dialogs } from '../platform.js';
 import type { PathQuestion } from './desktop.js';
 import { desktop } from './this-desktop.js';
 import type { DialogWindows } from './dialog-windows.js';
 
-/** A box that came up so lately is still in front, and stays: a double click on the X of a window asks twice. */
+/** `showAgain` leaves a box alone that opened this recently: it is still in front. A double click on a window's X asks twice. */
 const JUST_SHOWN_MS = 1000;
 
 export function createDialogs(dialogWindows: DialogWindows): Dialogs {

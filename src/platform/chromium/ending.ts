@@ -3,16 +3,16 @@ import { sleep, within, type Signal } from '../../system/signal.js';
 import type { Browser } from './browser.js';
 import { BROWSER_DIED } from './start-failure.js';
 
-/** At the end of a session the desktop ends all programs at once, and the browser may be faster than we are. */
+/** When a session ends, the desktop ends all programs at once. The browser may end before this process gets its signal. */
 const SESSION_END_MS = 1500;
-/** Listeners that stop child processes may take this long. */
+/** The time limit for listeners that stop child processes. */
 const WILL_QUIT_MS = 10_000;
 const BROWSER_CLOSE_MS = 5000;
 
 export interface EndingOptions {
   willQuit: Signal<[], Promise<void>>;
   removeSignedOutStores: () => Promise<unknown>;
-  /** Asks in a box of the desktop's own. The answer is the number of the button. */
+  /** Asks in a message box of the desktop, and returns the index of the pressed button. */
   tell: (message: string, buttons: string[]) => Promise<number | null>;
   startAgain: () => void;
 }
@@ -23,7 +23,7 @@ export function createEnding({ willQuit, removeSignedOutStores, tell, startAgain
   let hasBegun = false;
   /** The browser has died, and the user is being asked whether to start again. */
   let isAsking = false;
-  /** Somebody else ends us, such as the desktop at the end of the session. */
+  /** This process was told to end by a signal, as at the end of the desktop's session. */
   let isTold = false;
 
   async function closeBrowser({ process: running, pipe }: Browser): Promise<void> {
@@ -60,23 +60,23 @@ export function createEnding({ willQuit, removeSignedOutStores, tell, startAgain
     end,
     hasBegun: () => hasBegun,
 
-    /** Asked when the user starts the app once more. One that is ending leaves the new start alone. */
+    /** Called when the user starts the app once more. True if this process is ending, so that the new one starts by itself. */
     yieldsToNewStart(): boolean {
       if (isAsking) setImmediate(() => process.exit(1));
       return hasBegun;
     },
 
-    /** What has to be saved before the browser closes. */
+    /** `f` saves what has to be saved before the browser closes. */
     saveFirst(f: () => Promise<unknown>): void {
       save = f;
     },
 
-    /** From now on the app ends with its browser, and when it is told to by a signal. */
+    /** From now on the app ends with its browser, and on a signal. */
     watch(started: Browser, onDied: (exitCode: number | null, signal: NodeJS.Signals | null) => void): void {
       browser = started;
       browser.process.once('exit', (exitCode, signal) => {
         if (!hasBegun) onDied(exitCode, signal);
-        void end(1, exitCode === 0 ? undefined : offerNewStart); // it ends with 0 when it was told to
+        void end(1, exitCode === 0 ? undefined : offerNewStart); // the browser exits with 0 when it was told to close
       });
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
         process.on(signal, () => {

@@ -27,15 +27,15 @@ import { ChromiumWindows } from './windows.js';
 
 export interface PlatformOptions {
   name: string;
-  /** The folder of the built pages, or a development server that has them. */
+  /** The folder of the built pages, or the address of a development server for them. */
   ui: string | URL;
   dataDir?: string;
   launcher?: Launcher;
-  /** Windows that exist but aren't shown, for a machine without a desktop. */
+  /** The windows are not shown, for a machine without a desktop. */
   headless?: boolean;
 }
 
-/** Everything but `app` and `channels` may be used once `app.start()` has answered true. */
+/** Only `app`, `channels` and `secrets` can be used before `app.start()` has returned true. */
 export function createPlatform({ name, ui, launcher, headless = false, dataDir: chosenDir }: PlatformOptions): Platform {
   const dataDir = resolve(chosenDir ?? defaultDataDir(name));
   const channels = new ChannelTable();
@@ -53,14 +53,14 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
 
   const removeSignedOutStores = () => removeRetired(join(dataDir, 'cookies'), join(dataDir, 'browser'));
 
-  /** Shown by the desktop alone, for there may be no browser. Null where nothing can show a box. */
+  /** Asks in a message box of the desktop, since there may be no browser. Null where the desktop has none. */
   async function ask(message: string, buttons: string[], defaultId = 0): Promise<number | null> {
     if (headless) return null;
     const answers = { buttons, defaultId, cancelId: buttons.length - 1 };
     return desktop.message({ title: name, kind: 'error', message, ...answers }, false);
   }
 
-  /** As `ask`, with a notification where there are no boxes. */
+  /** Like `ask`, but shows a notification where there are no message boxes. */
   async function tell(message: string, buttons: string[]): Promise<number | null> {
     const pressed = await ask(message, buttons);
     if (pressed === null && !headless)
@@ -68,7 +68,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
     return pressed;
   }
 
-  /** The app may have ended on the other computer without a trace, as in a power cut, so the user decides. */
+  /** Asks the user if the app seems to run on another computer. It may have crashed there, as in a power cut. */
   async function mayStartHere(): Promise<boolean> {
     const other = otherComputer(dataDir);
     if (!other) return true;
@@ -152,11 +152,11 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       const [page] = await Promise.all([firstPage, downloads.start(), sessions.start()]);
       if (page) windows.openAhead(page, () => void ending.end(0));
       Object.assign(platform, { windows, views, sessions, system, dialogs });
-      if (launcher) desktop.nameWindows(browser.appId, launcher).catch(() => {}); // without it the windows only lack their icon
+      if (launcher) desktop.nameWindows(browser.appId, launcher).catch(() => {}); // the windows would only lack their icon
       return true;
     },
     async sayWhyNotStarted(message) {
-      if (ending.hasBegun()) return; // whoever ends it needs no reason
+      if (ending.hasBegun()) return; // the app is ending on purpose
       console.error(message);
       if (!process.stderr.isTTY) await tell(message, ['Quit']);
     },
@@ -175,7 +175,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
           return await f();
         } catch (e) {
           console.error('[app] could not ask before quitting', e);
-          return true; // or the app could never end
+          return true; // otherwise the app could never end
         }
       }),
     onWillQuit: f => willQuit.on(async () => f()),

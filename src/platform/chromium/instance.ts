@@ -1,4 +1,4 @@
-// One running app per data folder: a second launch hands its arguments over and ends.
+// Lets one instance of the app run per data folder: a second one hands over its arguments and ends.
 import { createHash } from 'node:crypto';
 import { chmodSync, linkSync, openSync, renameSync, rmSync, statSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
@@ -7,13 +7,13 @@ import { join } from 'node:path';
 import { sleep } from '../../system/signal.js';
 
 const ANSWER_MS = 5000;
-/** The pause of a launch that another one has overtaken. */
+/** The pause before another try, when two instances have started at once. */
 const RETRY_MS = 20;
 
-/** Takes the arguments of a second launch; false when the app is just ending. */
+/** Takes the arguments of a second instance; false when the app is ending. */
 export type Take = (argv: string[]) => boolean;
 
-/** Whether a running app has taken the arguments. */
+/** Hands the arguments to the running instance. False if there is none, or it is ending. */
 function tell(address: string, argv: string[]): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const socket = connect(address, () => socket.end(JSON.stringify(argv)));
@@ -42,7 +42,7 @@ function listen(address: string, take: Take): Promise<Server | null> {
       try {
         argv = (JSON.parse(text) as unknown[]).map(String);
       } catch {
-        return void socket.end(); // not one of ours
+        return void socket.end(); // not a message of ours
       }
       if (take(argv)) socket.end('taken');
       else socket.write('wait');
@@ -52,15 +52,15 @@ function listen(address: string, take: Take): Promise<Server | null> {
   return new Promise(resolve => server.once('error', () => resolve(null)).listen(address, () => resolve(server)));
 }
 
-/** Tells one socket from the next at the same path. The inode alone would not, since its number is used again. */
+/** Identifies the socket at a path. The inode alone would not do, since its number is used again. */
 function identityOf(path: string): string | undefined {
   const found = statSync(path, { throwIfNoEntry: false });
   return found && `${found.ino} ${found.mtimeMs}`;
 }
 
 /**
- * Puts `socket` at `address`, if that still holds what was `seen` there when nobody answered. Only one launch at a
- * time can link the claim, so no two of them replace the same stale socket.
+ * Moves `socket` to `address`, if that still holds what was `seen` there when no instance responded. Only one process at a time
+ * can create the link `claim`, so no two of them replace the same stale socket.
  */
 function takeAddress(address: string, socket: string, seen: string | undefined): void {
   const claim = `${address}.claim`;
@@ -69,16 +69,14 @@ function takeAddress(address: string, socket: string, seen: string | undefined):
   } catch (e) {
     if ((e as NodeJS.ErrnoException).code !== 'EEXIST') throw e;
     const age = Date.now() - (statSync(claim, { throwIfNoEntry: false })?.ctimeMs ?? Date.now());
-    if (Math.abs(age) > ANSWER_MS) rmSync(claim, { force: true }); // its launch was killed
+    if (Math.abs(age) > ANSWER_MS) rmSync(claim, { force: true }); // the process that created it was killed
     return;
   }
   if (identityOf(address) === seen) renameSync(claim, address);
   else rmSync(claim, { force: true });
 }
 
-/**
- * False when a running instance has taken our arguments, or when `mayStart` says no. That is asked where no instance answers.
- */
+/** Returns false if a running instance has taken our arguments. If none responds, `mayStart` decides. */
 export async function lockInstance(
   dataDir: string,
   argv: string[],
@@ -86,13 +84,13 @@ export async function lockInstance(
   mayStart: () => Promise<boolean>,
 ): Promise<boolean> {
   const cannotWrite = `Quorvel cannot write to ${dataDir}.`;
-  // Node.js says of a read-only disk that the folder does not exist: https://github.com/nodejs/node/issues/47098
+  // For a read-only disk, Node.js reports that the folder does not exist: https://github.com/nodejs/node/issues/47098
   await mkdir(dataDir, { recursive: true, mode: 0o700 }).catch((cause: Error) => {
     throw new Error(cannotWrite, { cause });
   });
   if (process.platform === 'win32') return lockPipe(dataDir, argv, take);
 
-  // The path of a socket may have only about 100 characters. Linux has a short one for every open folder.
+  // The path of a socket can have only about 100 characters. Linux has a short one for every open folder.
   const folder = process.platform === 'linux' && dataDir.length > 80 ? `/proc/self/fd/${openSync(dataDir, 'r')}` : dataDir;
   const address = join(folder, 'instance');
   const socket = join(folder, `instance.${process.pid}`);
@@ -102,7 +100,7 @@ export async function lockInstance(
     if (await tell(address, argv)) return false;
     isAllowed ||= await mayStart();
     if (!isAllowed) return false;
-    // Listens under a name of its own first, so that the common one always leads to somebody who answers.
+    // The socket first gets a name of its own, so that at the common address there is always a process that responds.
     rmSync(socket, { force: true });
     const server = await listen(socket, take);
     if (!server) throw new Error(cannotWrite);
@@ -119,7 +117,7 @@ export async function lockInstance(
   }
 }
 
-/** Windows forgets a pipe together with its process. */
+/** Windows removes a pipe together with its process. */
 async function lockPipe(dataDir: string, argv: string[], take: Take): Promise<boolean> {
   const address = `\\\\.\\pipe\\quorvel-${createHash('sha256').update(dataDir).digest('hex').slice(0, 16)}`;
   while (!(await listen(address, take))) if (await tell(address, argv)) return false;

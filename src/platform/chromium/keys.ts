@@ -1,15 +1,15 @@
-// Takes the browser's own keyboard shortcuts out of a page: Ctrl+W there would close the app's window, Ctrl+T open a browser.
-// What neither the page nor an editor uses may belong to the window's menu.
+// Keeps the browser from using its own keyboard shortcuts in a page: Ctrl+W would close the app's window, and Ctrl+T open a
+// browser. A shortcut that neither the page nor an editor uses goes to the window's menu.
 import type { Session } from './pipe.js';
 
 /** These keys stay with the browser, since only it can zoom. "+" is the key beside Backspace. */
 const BROWSER_KEYS = ['Ctrl+0', 'Ctrl++', 'Ctrl+Shift++', 'Ctrl+-'];
 
-/** Runs in every frame of a page, out of the page's reach, and is sent as text. The page itself comes first with every key. */
+/** Runs in every frame of a page, isolated from the page's own scripts, and is sent as text. The page gets every key first. */
 function keysScript(browser: readonly string[], mac: boolean): void {
   const tell = (name: string) => (globalThis as unknown as { qvKey(name: string): void }).qvKey(name);
   const named: Record<number, string> = { 107: '+', 187: '+', 109: '-', 189: '-' };
-  /** Names a key by its code, as the browser does: with Cyrillic letters Ctrl+W is still Ctrl+W. */
+  /** Names a key by its code, as the browser does, so that Ctrl+W also works on a Cyrillic keyboard. */
   const nameOf = (e: KeyboardEvent) => {
     const control = mac ? e.metaKey : e.ctrlKey;
     const key = e.keyCode >= 48 && e.keyCode <= 90 ? String.fromCharCode(e.keyCode) : (named[e.keyCode] ?? e.key);
@@ -29,8 +29,7 @@ function keysScript(browser: readonly string[], mac: boolean): void {
   };
 
   /**
-   * A listener behind all others on each step of the way, since a page may end the way anywhere
-   * without using the key.
+   * Adds a last listener to each element that the event passes, since a page may stop the event anywhere without using the key.
    */
   const watch = (e: KeyboardEvent) => {
     if (!isShortcut(e)) return;
@@ -49,8 +48,8 @@ function keysScript(browser: readonly string[], mac: boolean): void {
   };
   addEventListener('keydown', watch, true);
 
-  // Alt alone opens the menu once it is let go, as it is part of many other keys. With the mouse it moves the window, and
-  // the desktop then keeps the click to itself.
+  // Alt alone opens the menu, but only when it is released, since it is also part of other shortcuts. Alt and the mouse move the
+  // window, and then the desktop does not report the click.
   let alone = false;
   let place = '';
   const placeNow = () => `${screenX} ${screenY} ${outerWidth} ${outerHeight}`;

@@ -1,4 +1,4 @@
-// The theme of the last run: a window has to start in it, long before its page can say so.
+// The theme of the last run. A window needs it when it opens, long before its page could name it.
 import { readFileSync } from 'node:fs';
 import { writeWhole } from '../../system/write-file.js';
 import type { System } from '../platform.js';
@@ -7,7 +7,7 @@ export type Theme = Parameters<System['setTheme']>[0];
 
 export interface LastTheme {
   theme: Theme;
-  /** What the desktop preferred when the app last followed it. A browser that was started dark cannot tell. */
+  /** The desktop's theme when the app last followed it. A browser that was started dark cannot tell. */
   desktop: 'light' | 'dark';
 }
 
@@ -24,7 +24,7 @@ export function writeLastTheme(file: string, last: LastTheme): void {
   try {
     writeWhole(file, JSON.stringify(last));
   } catch {
-    // Without it, the next start only flashes.
+    // The next start will only flash.
   }
 }
 

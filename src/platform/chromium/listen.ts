@@ -1,4 +1,4 @@
-// What the main process hears from the inside of pages, ours and those embedded in them.
+// Reports events from inside pages to the main process, from our own pages and embedded ones.
 import type { MenuContext } from '../platform.js';
 import { cancelBrowserKeys } from './keys.js';
 import type { Session } from './pipe.js';
@@ -7,7 +7,7 @@ interface Point {
   x: number;
   y: number;
 }
-/** One point, as it lies in the page and on the screen. A zoomed page has larger pixels than the screen. */
+/** The same point in the coordinates of the page and of the screen. They differ in scale when the page is zoomed. */
 interface Mouse {
   page: Point;
   screen: Point;
@@ -21,9 +21,9 @@ type Heard =
   | { close: true }
   | { click: true };
 
-/** How many of the screen's pixels one of the page's takes up, at any density of the screen. */
+/** How many pixels of the screen one pixel of the page takes up. The screen's density makes no difference. */
 export async function zoomOf(page: Session): Promise<number> {
-  const metrics = await page.send('Page.getLayoutMetrics').catch(() => null); // it has gone
+  const metrics = await page.send('Page.getLayoutMetrics').catch(() => null); // the page has gone
   return metrics?.cssVisualViewport.zoom ?? 1;
 }
 
@@ -37,11 +37,11 @@ function listenScript(countsClicks: boolean): void {
   if (document.hasFocus()) tell({ focused: true });
 
   const mouseOf = (e: MouseEvent): Mouse => ({ page: { x: e.clientX, y: e.clientY }, screen: { x: e.screenX, y: e.screenY } });
-  // A frame within the page doesn't know where it lies. The outermost one sees the mouse enter it.
+  // A frame within the page does not know its position. The outermost page learns it when the mouse enters the frame.
   if (window === top) {
     const isFrame = (at: EventTarget | null) => at instanceof HTMLIFrameElement || at instanceof HTMLFrameElement;
     addEventListener('mouseover', e => isFrame(e.target) && tell({ entered: mouseOf(e) }), true);
-    // For an address that is no page, such as one of the app's own scheme, the browser may show an error page.
+    // For an address that belongs to another program, such as a quorvel:// link, the browser might show an error page.
     window.navigation?.addEventListener('navigate', e => {
       const { url } = e.destination;
       if (/^(https?|about|blob|data|javascript|isolated-app):/i.test(url)) return;
@@ -56,7 +56,7 @@ function listenScript(countsClicks: boolean): void {
     if (document.fullscreenElement) tell({ fullscreen: true });
   });
 
-  // The word that the last menu was about. A right click puts the caret into it, or leaves it selected.
+  // Replaces the word for which the last menu was opened. A right click puts the cursor into the word, or selects it.
   let replace: (by: string) => void = () => {};
   Object.assign(globalThis, { qvReplace: (by: string) => replace(by) });
   const wordAt = (at: HTMLElement): { word: string; replace(by: string): void } | null => {
@@ -85,7 +85,7 @@ function listenScript(countsClicks: boolean): void {
   addEventListener('contextmenu', e => {
     if (e.defaultPrevented) return;
     e.preventDefault();
-    if (!e.isTrusted) return; // a page in the background would open its menu over whatever the user is doing
+    if (!e.isTrusted) return; // otherwise a page in the background could open its menu while the user does something else
     const at = e.composedPath()[0] as HTMLElement;
     const editable = at.isContentEditable || (at.matches('input, textarea') && !at.matches(':read-only, :disabled'));
     const selection = at.matches('[type=password]') ? '' : String(getSelection());
@@ -107,18 +107,18 @@ function listenScript(countsClicks: boolean): void {
   });
 }
 
-/** For the page's own script context: the browser ignores `close()` in a page that no script has opened. */
+/** Runs in the page's own script context. The browser ignores `close()` in a page that no script has opened. */
 export const HEAR_CLOSE = `window.close = () => void dispatchEvent(new Event('qv-close'));`;
 
 export const MAY_PRINT = 'May this page print?';
 /**
- * For the same context: the print dialog covers the whole window and takes its keys, also when the page is not in sight. Only a
- * question holds up the page's script until the main process has decided; the user never sees this one.
+ * Runs there too. The browser's print dialog covers the whole window and takes its keys, even for a page that is not in sight. So
+ * the page first has to ask the main process, by a question that the user never sees: only a question makes a script wait.
  */
 export const ASK_TO_PRINT = `{ const { confirm, print } = window; window.print = () => void (confirm('${MAY_PRINT}') && print()) }`;
 
 export interface PageListener {
-  /** The page wanted to go to an address for another program, and has stayed. */
+  /** The page has tried to go to an address for another program, and was kept. */
   leave?(url: string): void;
   /** The page has called `close()`; see `HEAR_CLOSE`. */
   close?(): void;
@@ -134,11 +134,11 @@ export interface PageListener {
 }
 
 /**
- * `page` may also be a frame that the browser keeps in a process of its own. `corner` is where the outermost page lies on the
- * screen: the same object for all its frames, since only that page can tell.
+ * `page` may also be a frame that the browser keeps in a process of its own. `corner` is the position of the outermost page on
+ * the screen. All its frames share this object, since only the outermost page can fill it in.
  */
 export async function listenToPage(page: Session, corner: Point, on: PageListener): Promise<void> {
-  /** A distance within the page in the screen's pixels. */
+  /** Converts a distance in the page to pixels of the screen. */
   const onScreen = async ({ x, y }: Point): Promise<Point> => {
     const zoom = await zoomOf(page);
     return { x: x * zoom, y: y * zoom };
@@ -165,9 +165,9 @@ export async function listenToPage(page: Session, corner: Point, on: PageListene
     else if ('click' in heard) on.click?.();
     else on.focus(heard.focused);
   });
-  page.tell('Runtime.enable'); // a page that runs already gets the bindings only after it
+  page.tell('Runtime.enable'); // this also adds the bindings to a page that runs already
   cancelBrowserKeys(page, on.press);
-  // The script has a world of its own, out of the page's reach.
+  // The script runs isolated from the page's own scripts.
   await Promise.all([
     page.send('Runtime.addBinding', { name: 'qvTell', executionContextName: 'quorvel' }),
     page.send('Page.addScriptToEvaluateOnNewDocument', {

@@ -1,5 +1,5 @@
-// Computers may share a home folder. The app that runs on one of them cannot be reached from another, and both would write the
-// same files. So as long as it runs, a file tells where.
+// Computers may share a home folder. An app on one of them cannot reach the app on another, and both would write the same files.
+// So while the app runs, a file names its computer.
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
@@ -18,7 +18,7 @@ function read(file: string): string {
 /** Unlike its name, the id of a Linux computer never changes. */
 const ownId = (): string => read('/etc/machine-id').trim() || hostname();
 
-/** The other computer on which the app runs, or ran when that one crashed, and the file that tells so. */
+/** The other computer on which the app runs, or crashed, and the file that names it. */
 export function otherComputer(dataDir: string): { name: string; file: string } | null {
   const file = fileIn(dataDir);
   const { id, name } = parseRecord(read(file)) ?? {};
@@ -31,7 +31,7 @@ export function noteThisComputer(dataDir: string): void {
   try {
     writeFileSync(file, note, { mode: 0o600 });
   } catch {
-    return; // a full disk is told of when the browser starts
+    return; // if the disk is full, the start of the browser reports it
   }
   process.once('exit', () => {
     if (read(file) === note) rmSync(file, { force: true });

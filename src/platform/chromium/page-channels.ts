@@ -25,7 +25,7 @@ export class ChannelTable implements Channels {
   }
 }
 
-/** The channels on which a page may send something. */
+/** The channels on which the page may send. */
 function channelsOf(members: BridgeMembers): string[] {
   return Object.values(members).flatMap(member => {
     if (!isMember(member)) return channelsOf(member);
@@ -41,7 +41,7 @@ export class PageChannels {
   #context: number | null = null;
   readonly #allowed: Set<string>;
   #reached = new Signal();
-  /** Resolves when messages reach the page for the first time. */
+  /** Resolves when the page can be reached for the first time. */
   readonly reached = next(this.#reached);
 
   constructor(
@@ -54,7 +54,7 @@ export class PageChannels {
     this.#allowed = new Set(bridge ? channelsOf(bridge.members) : []);
   }
 
-  /** Sends its commands without waiting for answers, to be ahead of the page's first script. */
+  /** Sends its commands without waiting for results, so that they take effect before the page's first script. */
   install(): void {
     this.page.on('Runtime.executionContextCreated', ({ context }) => {
       const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean };
@@ -75,12 +75,12 @@ export class PageChannels {
     this.page.tell('Page.addScriptToEvaluateOnNewDocument', { source });
   }
 
-  /** Resolves when the page has taken the message in; messages keep their order. */
+  /** Resolves when the page has handled the message. Messages arrive in order. */
   async send(m: ToPage, options: { gesture?: boolean; context?: number } = {}): Promise<void> {
     const contextId = options.context ?? this.#context;
     if (contextId === null) return; // no page, nobody listens
-    // JSON is also script, and this is twice as fast as Runtime.callFunctionOn.
-    // Only a key named __proto__ means something else there: it would set the object's prototype.
+    // JSON is also valid script, and this is twice as fast as Runtime.callFunctionOn. The only difference is a key named
+    // __proto__: in a script it would set the object's prototype.
     const json = JSON.stringify(m);
     const expression = `qvReceive(${json.includes('"__proto__"') ? `JSON.parse(${JSON.stringify(json)})` : json})`;
     await this.page.send('Runtime.evaluate', { expression, contextId, userGesture: options.gesture ?? false }).catch(() => {}); // the page has gone

@@ -1,9 +1,9 @@
-// The loads of a window's page, which has one address for life.
+// Watches the loads of a window's page, which keeps one address for as long as the window is open.
 import type { LoadError } from '../platform.js';
 import type { Session } from './pipe.js';
 import { Signal, next, within } from '../../system/signal.js';
 
-/** A load that gives way to a newer one is followed by that one within this time. */
+/** If a load was given up for a newer one, that one begins within this time. */
 const NEWER_MS = 300;
 
 export class PageLoads {
@@ -11,9 +11,9 @@ export class PageLoads {
   target: string | null = null;
   /** The app itself has asked for the load that is under way. */
   isOwn = false;
-  /** A page runs, ours or the one that the browser shows in its place. Else it has crashed. */
+  /** Some page is there: ours, or what the browser shows in its place. False after a crash. */
   hasPage = false;
-  /** The page is there. Else the browser shows what it showed before a failed load, or something of its own. */
+  /** Our page is there. False when a load has failed: then the browser shows the earlier page or an error. */
   #isShown = false;
   readonly #begun = new Signal();
   readonly loaded = new Signal();
@@ -40,7 +40,7 @@ export class PageLoads {
       this.#isShown = this.isHome(p.frame.url);
       this.loaded.emit();
     });
-    // On a reload the browser shows our server's "Not found" in place of cancelling the load.
+    // On a reload, the browser shows our server's "Not found" and reports no failed load.
     let missing = '';
     page.on('Network.responseReceived', p => {
       if (p.requestId === loader && p.response.status >= 400) missing = loader;
@@ -51,12 +51,12 @@ export class PageLoads {
     page.on('Network.loadingFailed', async p => {
       if (p.requestId !== loader) return;
       if (this.target !== null && !this.isHome(this.target)) {
-        // After a crash the browser offers a link for help. It opens in another window, and leaves this one empty.
+        // After a crash, the browser offers a link for help. It opens in another window, and leaves this one empty.
         if (!this.hasPage) await this.reload().catch(() => {});
         return;
       }
       this.#isShown = false;
-      // The browser also cancels the load of a page that our server doesn't have. A newer load begins at once.
+      // A load is also cancelled when our server does not have the page. It gave way to a newer load only if that begins at once.
       const aborted = p.canceled === true && (await within(NEWER_MS, next(this.#begun), 'none')) !== 'none';
       if (!aborted) this.isOwn = false;
       this.failed.emit({ name: p.errorText.replace('net::', ''), aborted, url, mainFrame: true });

@@ -1,7 +1,7 @@
-// What passes between the main process and our script in a window's page.
+// The messages between the main process and our script in a window's page.
 import type { ViewEvents } from '../../contract/view.js';
 
-/** `own` marks messages of this script itself, which no bridge can send. */
+/** `own` marks messages of our script itself, which the page's bridge cannot send. */
 export type ToNode = { n: number; channel: string; args: unknown[]; own?: boolean };
 export type ToPage =
   | { answer: number; value?: unknown; error?: string }
@@ -11,7 +11,7 @@ export type ToPage =
   | { notice: number; title: string; body: string }
   | { popup: string };
 
-/** How the parts of the script reach the main process. */
+/** How the parts of our script reach the main process. */
 export interface ScriptLine {
   ask(channel: string, args: unknown[]): Promise<unknown>;
   tell(channel: string, ...args: unknown[]): void;

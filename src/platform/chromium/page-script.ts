@@ -1,5 +1,5 @@
-// Runs in each document of a window before its own scripts: makes the bridge object and <qv-view>.
-// The function is sent as text, so it may use nothing from outside itself.
+// Runs in each document of a window before the document's own scripts. Creates the bridge object and <qv-view>. The function is
+// sent as text, so it can use nothing from outside itself.
 import type { PageConversion } from '../../contract/channel.js';
 import type { PageBridge, BridgeMember, BridgeMembers } from '../platform.js';
 import type { ScriptLine, ToNode, ToPage } from './page-messages.js';
@@ -83,17 +83,17 @@ function pageScript(config: Config, parts: typeof PARTS): void {
         try {
           f(m.payload);
         } catch (e) {
-          console.error(`[page-bridge] ${m.push}`, e); // thrown on, it would reach nobody, and the other listeners would miss the message
+          console.error(`[page-bridge] ${m.push}`, e); // if it were thrown, nobody would see it, and the other listeners would miss the message
         }
       }
     } else if ('view' in m) {
       views.take(m.view, m.event, m.detail);
     } else if ('progress' in m) {
-      // The percentage goes last: the browser puts the app's name before any title that does not begin with it.
+      // The percentage goes last, since the browser puts the app's name before any title that does not begin with it.
       const title = document.title.replace(/ – \d+%$/, '');
       document.title = m.progress === null ? title : `${title} – ${m.progress}%`;
     } else if ('notice' in m) {
-      // The browser names only the page's origin, a row of letters.
+      // The title names the app, as the browser shows only the page's origin, a row of random letters.
       const notice = new Notification(`Quorvel: ${m.title}`, { body: m.body, icon: '/icon.png' });
       notice.addEventListener('click', () => tell('notice', m.notice));
     } else {

@@ -1,8 +1,8 @@
-// Runs in the page, as a part of page-script.ts. It is sent as text, so it may use nothing from outside itself.
+// Runs in the page, as a part of page-script.ts. It is sent as text, so it can use nothing from outside itself.
 import type { ScriptLine } from './page-messages.js';
 
 export function keepPageInPlace({ tell }: ScriptLine): void {
-  // The page stays where it is. It may reload itself; whatever else ends it is closing, which the main process decides.
+  // The page may reload itself, but not go to another address. Whether it may close is for the main process to decide.
   const entry = location.href.split('#')[0];
   let reloading = false;
   navigation.addEventListener('navigate', e => {
@@ -16,7 +16,7 @@ export function keepPageInPlace({ tell }: ScriptLine): void {
   for (const type of ['move', 'resize']) addEventListener(type, () => tell('moved'));
   matchMedia('(prefers-color-scheme: dark)').addEventListener('change', e => tell('dark', e.matches));
 
-  // The UI opens no windows and never leads away; the main process is told of the address instead.
+  // The UI opens no windows and does not leave its address. The main process gets the address of each link instead.
   const leave = (url: string) => tell('link', url);
   window.open = url => {
     if (url) leave(new URL(url, location.href).href);

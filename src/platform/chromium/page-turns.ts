@@ -1,11 +1,11 @@
-// How often an embedded page may come to its user with a window, an address for the system's browser or a file to save:
-// once before the first click or key press in it, and once for each after that.
+// Counts how often an embedded page may open a window, open an address in the system's browser, or offer a file to save: once
+// before the first click or key press in it, and once after each.
 
 export class PageTurns {
   #clicks = 0;
   #isFree = true;
   #files: Promise<unknown> = Promise.resolve();
-  /** The click that has begun to hand out files, and the one whose further files the user does not want. */
+  /** The last click after which the page offered files, and the last one after which the user cancelled one of them. */
   #savedClick = 0;
   #cancelledClick = 0;
 
@@ -14,7 +14,7 @@ export class PageTurns {
     this.#isFree = true;
   }
 
-  /** The app has taken the page somewhere, as the user or an agent wanted. */
+  /** The app itself has loaded a page, because the user or an agent wanted it. */
   renew(): void {
     this.#isFree = true;
   }
@@ -25,7 +25,7 @@ export class PageTurns {
     return isFree;
   }
 
-  /** `choose` asks where to save a file. The files that one click hands out are asked for one after another. */
+  /** `choose` asks where to save a file. It is called for one file of a click after the other, until the user cancels. */
   chooseFile(choose: () => Promise<string | null>): Promise<string | null> {
     const click = this.#clicks;
     const isOneOfSeveral = click > 0 && this.#savedClick === click;

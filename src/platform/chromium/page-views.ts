@@ -1,8 +1,8 @@
-// Runs in the page, as a part of page-script.ts, and makes <qv-view>. It is sent as text, so it may use nothing from outside itself.
+// Runs in the page, as a part of page-script.ts, and creates <qv-view>. It is sent as text, so it can use nothing outside itself.
 import type { ScriptLine } from './page-messages.js';
 
 type NewWindowEvent = Event & { window: { discard?(): void }; targetUrl: string; initialWidth: number; initialHeight: number };
-/** A request for the full screen names its page as `origin`, the others as `url`. */
+/** A request for full screen has the page's address in `origin`, all others have it in `url`. */
 type PermissionEvent = Event & {
   permission: string;
   request: { url?: string; origin?: string; allow(): void; deny(): void };
@@ -15,10 +15,10 @@ interface Frame extends HTMLElement {
 export function defineViewElement({ ask, tell }: ScriptLine) {
   if (!('HTMLControlledFrameElement' in window)) tell('cannotEmbed');
   const views = new Map<string, View>();
-  /** The newest of each frame: a page has one open at a time. */
+  /** The open dialog of each frame. */
   const dialogs = new WeakMap<Frame, Event>();
 
-  /** The main process knows the frame by its key. */
+  /** `key` identifies the frame to the main process. */
   const makeFrame = (partition: string, key: string): Frame => {
     const frame = document.createElement('controlledframe') as Frame;
     frame.style.cssText = 'display:block;width:100%;height:100%;border:0;overflow:hidden';
@@ -38,8 +38,8 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
       opened.discard?.();
       tell('popup', key, targetUrl, initialWidth, initialHeight);
     });
-    // The main process puts the page's alerts and questions to the user. The browser would cancel them at once, and does so
-    // too when their event is garbage collected.
+    // The main process shows the page's dialogs to the user. Without this listener the browser would cancel them at once, and it
+    // also cancels one whose event is garbage collected. So the event is kept.
     frame.addEventListener('dialog', e => {
       e.preventDefault();
       dialogs.set(frame, e);
@@ -53,8 +53,8 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
     #key = '';
     #state: { id: number; url: string; back: boolean; forward: boolean } | null = null;
     /**
-     * The frame gets its size once the layout around it has settled. At "100%" its page is also laid out in every size that a
-     * script measures on the way there: in a pane that opens, in no width at all.
+     * Sets the size of the frame once the layout around it has settled. With a size of "100%", its page would also be laid out in
+     * every size that a script measures on the way, such as the zero width of a pane that is opening.
      */
     #fit = new ResizeObserver(([entry]) => {
       const { width, height } = entry!.contentRect;
@@ -69,7 +69,7 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
       const attach = (store: unknown) => {
         if (!store || this.#key !== key) return;
         const frame = makeFrame(String(store), key);
-        frame.src = 'about:blank#' + key; // the main process finds the view by this address and loads the real one
+        frame.src = 'about:blank#' + key; // the main process finds the view by this address, and then loads the real one
         this.#root.replaceChildren(frame);
         this.#fit.observe(this);
       };
@@ -86,7 +86,7 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
 
     attributeChangedCallback(_: string, old: string | null, url: string | null): void {
       if (old === url || !url || !this.#key) return;
-      if (this.#state) return void this.load(url).catch(() => {}); // the "failed" event reports it
+      if (this.#state) return void this.load(url).catch(() => {}); // the "failed" event reports the error
       this.disconnectedCallback();
       this.connectedCallback();
     }
@@ -138,7 +138,7 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
       await this.#call('go', step);
     }
     async mayClose() {
-      return !this.#state || (await this.#call('mayClose').catch(() => true)); // a page that has gone may, too
+      return !this.#state || (await this.#call('mayClose').catch(() => true)); // a page that has gone may be closed
     }
     run(expression: string) {
       return this.#call('run', expression);
@@ -149,12 +149,12 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
     }
   }
   customElements.define('qv-view', View);
-  // The browser has no event for a click that gives a frame the focus, and whoever comes back to its tab would not type there.
+  // The browser sends no event when a click gives a frame the focus. Without one, the frame would not get it back with its tab.
   addEventListener('blur', () => {
     if (document.activeElement instanceof View)
       document.activeElement.dispatchEvent(new FocusEvent('focusin', { bubbles: true }));
   });
-  // After `focus`, the browser sometimes gives the frame the keyboard back when the user clicks into a field beside it.
+  // After `focus`, the browser sometimes returns the focus to the frame when the user clicks into a field beside it.
   addEventListener('focusin', ({ target, relatedTarget: view }) => {
     if (view instanceof View) setTimeout(() => document.activeElement === view && (target as HTMLElement).focus(), 50);
   });

@@ -88,7 +88,7 @@ export class Pipe extends Session {
     return this.ask(method, params);
   }
 
-  /** Without a session, the browser itself is asked. */
+  /** Without a session id, the command goes to the browser itself. */
   ask(method: string, params: unknown, sessionId?: string): Promise<unknown> {
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
@@ -97,7 +97,7 @@ export class Pipe extends Session {
     });
   }
 
-  /** Fails the commands that wait for a target that has gone, since the browser never answers those. */
+  /** Fails the commands for a target that has gone, since the browser never responds to them. */
   #giveUp(which: (w: Waiting) => boolean): void {
     for (const [id, w] of this.#waiting) {
       if (!which(w)) continue;
@@ -116,7 +116,7 @@ export class Pipe extends Session {
         this.#take(JSON.parse(text) as Message);
       } catch (e) {
         setImmediate(() => {
-          throw e; // a listener's fault, which must not cost the messages behind it
+          throw e; // the error of one listener must not stop the messages that follow
         });
       }
     }

@@ -1,4 +1,4 @@
-// The folder of the browser's profile, made ready for a start.
+// Prepares the folder of the browser's profile for a start.
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { cp, mkdir, readlink, rename, rm, statfs, symlink, writeFile } from 'node:fs/promises';
@@ -13,7 +13,7 @@ const ROOM_TO_START_MB = 10;
 export const diskFull = (folder: string) =>
   `The disk that holds ${folder} is full. Free at least ${ROOM_TO_START_MB} MB and start Quorvel again.`;
 
-/** On a full disk the browser cannot open its list of apps, and never answers. */
+/** On a full disk, the browser cannot open its list of apps, and never responds. */
 async function requireRoom(folder: string): Promise<void> {
   const disk = await statfs(folder).catch(() => null);
   // Some network file systems report no size at all.
@@ -21,16 +21,16 @@ async function requireRoom(folder: string): Promise<void> {
 }
 
 async function moveFolder(from: string, to: string): Promise<void> {
-  await rm(to, { recursive: true, force: true }); // what an earlier try has copied
+  await rm(to, { recursive: true, force: true }); // remove what an earlier try has copied
   await rename(from, to).catch(async () => {
-    await cp(from, to, { recursive: true, verbatimSymlinks: true }); // it lies on another disk
+    await cp(from, to, { recursive: true, verbatimSymlinks: true }); // it is on another disk
     await rm(from, { recursive: true });
   });
 }
 
 /**
- * A browser that comes as a snap may write to no hidden folder of the user, only to one of its own. The profile moves there
- * for good, whichever browser is installed later: the link that we leave in its place leads to it.
+ * A browser that is installed as a snap can write only to a folder of its own, to no other hidden folder of the user. The profile
+ * moves there for good, even if another browser is installed later: a link in its old place leads to it.
  */
 async function findPlace(dataDir: string, program: string): Promise<string> {
   const usual = join(dataDir, 'browser');
@@ -47,8 +47,8 @@ async function findPlace(dataDir: string, program: string): Promise<string> {
 }
 
 /**
- * We are the only instance, so a browser that still holds our profile was left behind: it may outlive a crash
- * during the very first start. The lock itself also goes, for the browser asks about one from another host name.
+ * This is the only instance of the app, so a browser that still uses our profile was left behind by a crash. The lock has to go
+ * as well, since the browser asks the user about a lock from another host name.
  */
 async function endLeftover(profile: string): Promise<void> {
   const lock = join(profile, 'SingletonLock'); // a link to "host-pid"; Windows has none
@@ -59,8 +59,8 @@ async function endLeftover(profile: string): Promise<void> {
 }
 
 /**
- * On Linux the browser's spell checker fetches its dictionary from the browser's maker at the first typed word, and no
- * switch stops that. A new profile starts without one; the suggestions of the right-click menu come from hunspell.
+ * On Linux, the browser's spell checker downloads a dictionary at the first typed word, and no switch stops that. So new profiles
+ * start without a dictionary. The right-click menu takes its suggestions from hunspell.
  */
 async function withoutDictionaryDownload(profile: string): Promise<void> {
   const file = join(profile, 'Default/Preferences');
@@ -70,7 +70,7 @@ async function withoutDictionaryDownload(profile: string): Promise<void> {
   await writeFile(file, JSON.stringify(preferences));
 }
 
-/** Answers the folder of the profile, in which the browser may write. */
+/** Returns the folder of the profile, in which the browser may write. */
 export async function prepareProfile(dataDir: string, program: string): Promise<string> {
   await requireRoom(dataDir);
   const profile = await findPlace(dataDir, program);

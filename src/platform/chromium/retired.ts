@@ -1,4 +1,4 @@
-// What pages have stored in a partition goes when the browser has ended: the browser can only forget it, not remove it.
+// Removes what pages have stored in a cleared partition. The browser has no command for that, so it happens while it is closed.
 import { createHash } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -10,12 +10,12 @@ const RETIRED = '.retired';
 const folderOf = (store: string) =>
   createHash('sha256').update(store.replace('persist:', '')).digest('hex').slice(0, 12).toUpperCase();
 
-/** `folder` is where the app keeps its cookie stores. */
+/** Marks the store for removal. `folder` is where the app keeps its cookie stores. */
 export const retireStore = (folder: string, store: string) => writeWhole(join(folder, folderOf(store) + RETIRED), '');
 
 const PARTITION_FOLDER = /^[0-9A-F]{12}$/;
 
-/** The browser's name for an app can hold slashes, so its partitions lie at no fixed depth. */
+/** Partitions lie at different depths, since the browser's name for an app can contain slashes. */
 async function removeBelow(folder: string, names: string[]): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);
@@ -24,7 +24,7 @@ async function removeBelow(folder: string, names: string[]): Promise<void> {
   }
 }
 
-/** Only while the browser is not running. What cannot be removed keeps its marker, and is tried again the next time. */
+/** Call this only while the browser is not running. What cannot be removed keeps its marker, and is tried again the next time. */
 export async function removeRetired(folder: string, profile: string): Promise<void> {
   const markers = (await readdir(folder).catch(() => [])).filter(name => name.endsWith(RETIRED));
   if (markers.length === 0) return;

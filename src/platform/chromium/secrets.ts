@@ -1,4 +1,4 @@
-// Small texts are encrypted with a key that lies in the desktop's keyring, and nowhere else.
+// Encrypts short texts, with a key that is stored only in the desktop's keyring.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { within } from '../../system/signal.js';
 import type { Secrets } from '../platform.js';
@@ -7,12 +7,12 @@ const CIPHER = 'aes-256-gcm';
 const KEY_BYTES = 32;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
-/** The keyring may ask the user to unlock it. */
+/** Leaves time for the user to unlock the keyring. */
 const KEYRING_MS = 20_000;
 
 async function keyFromKeyring(service: string): Promise<Buffer> {
   const { AsyncEntry } = await import('@napi-rs/keyring');
-  // Left to itself, Linux would fall back on the kernel's keyring, which forgets everything at a restart.
+  // By default, Linux would fall back on the kernel's keyring, which loses everything at a restart.
   const entry = new AsyncEntry(service, 'data key', { linux: { store: 'secret-service' } });
   const stored = Buffer.from((await entry.getPassword()) ?? '', 'base64');
   if (stored.length === KEY_BYTES) return stored;
@@ -25,7 +25,7 @@ export function createSecrets(service: string): Secrets {
   let asking: Promise<Buffer | null> | undefined;
   function findKey(): Promise<Buffer | null> {
     asking ??= keyFromKeyring(service).catch(() => {
-      asking = undefined; // the keyring may be there, or unlocked, next time
+      asking = undefined; // next time the keyring may be there, or unlocked
       return null;
     });
     return within(KEYRING_MS, asking, null);

@@ -1,5 +1,5 @@
-// Cookie stores shared by the main process and the embedded pages of one partition.
-// While a view of the partition lives, the browser's store leads; else the jar here does.
+// Cookie stores, each shared by the main process and the embedded pages of one partition. While a view of the partition is open,
+// the browser's own store is the leading one; otherwise the jar here is.
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Cookie as JarCookie, CookieJar } from 'tough-cookie';
@@ -11,25 +11,25 @@ import { retireStore } from './retired.js';
 import { Signal } from '../../system/signal.js';
 import { removeHalfWritten, writeWhole } from '../../system/write-file.js';
 
-/** Saving waits this long, since cookies often come in groups. */
+/** Cookies often change in groups, so saving waits for this long. */
 const SAVE_AFTER_MS = 100;
-/** After a failure, as on a full disk. */
+/** The wait after a failure, as on a full disk. */
 const SAVE_AGAIN_MS = 5000;
 
-/** A cookie that the browser does not accept is left out. */
+/** Changes a cookie in the browser. One that the browser does not accept is left out. */
 async function apply(view: Target, c: Cookie, gone: boolean): Promise<void> {
-  // The browser keeps a cookie for a whole domain under a leading dot, unless that domain is an address or "localhost".
+  // The browser stores a cookie for a whole domain with a leading dot, unless the domain is an IP address or "localhost".
   const remove = (domain: string) => view.send('Network.deleteCookies', { name: c.name, domain, path: c.path });
   await Promise.allSettled(gone ? [c.domain, `.${c.domain}`].map(remove) : [view.send('Network.setCookie', toBrowser(c))]);
 }
 
 export class ChromiumSession implements Session {
   userAgentSuffix = '';
-  /** What the browser calls the partition: another name after each clearing, so that pages start with nothing. */
+  /** The browser's name for the partition. It changes with each `clear`, so that pages start with nothing. */
   store: string;
   #jar = new CookieJar();
   #views = new Set<Target>();
-  /** Whether the browser's store has had the jar's cookies in this run; what it has missed since while no view lived. */
+  /** Whether the browser has received the jar's cookies in this run; and the changes that it has missed since, without a view. */
   #synced = false;
   #missed = new Map<string, { cookie: Cookie; gone: boolean }>();
   #changed = new Signal<[Cookie, boolean]>();
@@ -57,7 +57,7 @@ export class ChromiumSession implements Session {
       this.#jar = await CookieJar.deserialize(text);
       this.store = (JSON.parse(text) as { store?: string }).store ?? this.partition;
     } catch {
-      // none yet, or one that cannot be read: the user signs in again
+      // there is no file yet, or it cannot be read: the user signs in again
     }
   }
 
@@ -67,7 +67,7 @@ export class ChromiumSession implements Session {
     return this;
   }
 
-  /** The view through which the browser's store is read; any will do, since they share it. */
+  /** The view through which the browser's cookies are read and written. Any will do, as all of them share one store. */
   get #lead(): Target | undefined {
     return [...this.#views][0];
   }
@@ -80,7 +80,7 @@ export class ChromiumSession implements Session {
     return (await this.#jar.serialize()).cookies.map(c => fromJar(JarCookie.fromJSON(c)!));
   }
 
-  /** Changes of the two stores, one after the other, or one would undo the other. */
+  /** Runs changes of the two stores one after the other, since one could undo the other. */
   #inTurn<T>(f: () => Promise<T>): Promise<T> {
     const done = this.#turn.then(f);
     this.#turn = done.catch(() => {});
@@ -97,7 +97,7 @@ export class ChromiumSession implements Session {
     this.#saveSoon();
   }
 
-  /** Takes over what embedded pages and their servers have set. */
+  /** Copies what embedded pages and their servers have set into the jar. */
   pull = (): Promise<void> => this.#inTurn(this.#take);
 
   #take = async (): Promise<void> => {
@@ -117,7 +117,7 @@ export class ChromiumSession implements Session {
     }
   };
 
-  /** Call it before the view loads anything. What the last page set on its way out is still in the browser's store. */
+  /** Call this before the view loads anything. The browser may still have cookies that the last page set as it closed. */
   join = (view: Target): Promise<void> =>
     this.#inTurn(async () => {
       if (!this.#lead) {
@@ -152,7 +152,7 @@ export class ChromiumSession implements Session {
     const full: Cookie = { ...defaults, ...c };
     const clearings = this.#clearings;
     await this.#inTurn(async () => {
-      if (clearings !== this.#clearings) return; // it waited behind a sign-out, and may be the session that this has ended
+      if (clearings !== this.#clearings) return; // the user has signed out meanwhile, which this cookie might undo
       await this.#jar.store.putCookie(toJar(full));
       await this.#tell(full, false);
       this.#note(full, false);
@@ -163,7 +163,7 @@ export class ChromiumSession implements Session {
     const headers = new Headers(init.headers);
     headers.set('User-Agent', this.userAgent);
     let { method = 'GET', body = null } = init;
-    // The answer to a request from before a sign-out must not bring the session back.
+    // The response to a request from before a sign-out must not sign the user in again.
     const clearings = this.#clearings;
     for (let hops = 0; hops <= 20; hops++) {
       await this.pull();
@@ -207,15 +207,15 @@ export class ChromiumSession implements Session {
     await this.#inTurn(async () => {
       await this.#lead?.send('Network.clearBrowserCookies').catch(() => {});
       this.#clearings++;
-      this.#views.clear(); // pages still open keep the old store to themselves
+      this.#views.clear(); // pages that are still open keep the old store
       this.#missed.clear();
       this.#synced = false;
       await this.#jar.removeAllCookies();
-      // A full disk refuses the new file, and the old one would sign the user in again at the next start.
+      // If the disk is full, the new file cannot be written, and the old one would sign the user in again at the next start.
       if (this.file) await rm(this.file, { force: true });
       const old = this.store;
       this.store = `${this.partition}.${Date.now().toString(36)}`;
-      this.retire(old); // it writes a file and may fail, so the new name comes first
+      this.retire(old); // this writes a file and may fail, so the new name is set first
     });
     await this.#save();
   }

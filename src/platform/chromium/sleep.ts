@@ -1,4 +1,4 @@
-/** Timers stand still while the computer sleeps, and the clock has jumped when they go on. */
+/** Notices a sleep by the clock: timers stop while the computer sleeps, so the clock has jumped when they go on. */
 export function watchClock(woke: () => void): void {
   const EVERY_MS = 10_000;
   let last = Date.now();

@@ -1,10 +1,10 @@
-// Why there is no browser to draw the windows, in words for the user.
+// Explains to the user why there is no browser to draw the windows.
 import { constants } from 'node:os';
 import { diskFull } from './profile.js';
 
 const INSTALL = 'Install a current Chromium, Google Chrome or Microsoft Edge and start again.';
 
-/** Said when the first page finds that this browser cannot embed others, which cannot be known earlier. */
+/** Shown when the first page finds that this browser cannot embed web pages, which cannot be found out earlier. */
 export const CANNOT_EMBED = `This browser cannot show web pages within the app. ${INSTALL}`;
 
 export const openElsewhere = (computer: string) =>
@@ -15,10 +15,10 @@ export const BROWSER_DIED =
 
 const MANAGED = 'On a managed computer, ask its administrator, or set QV_BROWSER to the path of another browser.';
 
-/** Said when the browser runs and opens no window. */
+/** Shown when the browser runs but opens no window. */
 export const NO_WINDOW = `The browser opens no window for Quorvel. Its policy IncognitoModeAvailability may forbid it. ${MANAGED}`;
 
-/** What the browser says when an administrator's policy forbids what we need, and what that means. */
+/** The browser's messages for what an administrator's policy forbids, and our explanation of each. */
 const FORBIDDEN: [words: string, meaning: string][] = [
   ['remote debugging is disallowed by the system admin', 'Its policy RemoteDebuggingAllowed forbids it.'],
   [
@@ -30,15 +30,15 @@ const FORBIDDEN: [words: string, meaning: string][] = [
 
 const { ENOSPC, EDQUOT } = constants.errno;
 
-/** The line in which the browser says why it ends, without its prefix of process, time and source file. */
+/** Returns the line in which the browser says why it ends, without the prefix of process, time and source file. */
 function lastError(said: string): string {
-  // The helpers that start its processes complain when it has gone.
+  // When the browser has ended, its helper processes complain too.
   const lines = said.split('\n').filter(line => line.trim() && !line.includes(':content/zygote/'));
   const line = lines.findLast(one => one.includes(':FATAL:')) ?? lines.findLast(one => one.includes(':ERROR:')) ?? lines.at(-1);
   return (line ?? '').replace(/^\[.*?\] /, '').trim();
 }
 
-/** `reason` is what we have seen of it ourselves; `said` is its error output. */
+/** `reason` is what this process has noticed; `said` is the browser's error output. */
 export function whyNotStarted(failed: {
   program: string;
   profile: string;
@@ -47,7 +47,7 @@ export function whyNotStarted(failed: {
   said: string;
 }): string {
   const { program, profile, reason } = failed;
-  // The browser locks its profile first, and goes on to speak of several instances when it cannot write there at all.
+  // The browser first locks its profile. If it cannot write there, it goes on to complain of several instances, which misleads.
   const [, why, code] = /Failed to create .*SingletonLock: (.*) \((\d+)\)/.exec(failed.said) ?? [];
   if ([ENOSPC, EDQUOT].includes(Number(code))) return diskFull(profile);
   if (why)

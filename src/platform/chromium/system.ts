@@ -24,7 +24,7 @@ export class ChromiumSystem implements System {
   #theme: Theme;
   #desktop: LastTheme['desktop'];
   readonly #startedDark: boolean;
-  /** Whether dark colors are in effect, as a page last told; null until one has. */
+  /** Whether dark colors are in effect, as a page last reported; null until one has. */
   #dark: boolean | null = null;
   #darkChanged = new Signal<[boolean]>();
   #notices = new Map<number, () => void>();
@@ -33,7 +33,7 @@ export class ChromiumSystem implements System {
   openExternal = desktop.openExternal;
   registerScheme = desktop.registerScheme;
 
-  /** `pages` gives those of all windows and the ones embedded in them. */
+  /** `pages` returns the pages of all windows and those embedded in them. */
   constructor(
     private readonly windows: ChromiumWindows,
     private readonly pages: () => Session[],
@@ -45,7 +45,7 @@ export class ChromiumSystem implements System {
     this.#startedDark = needsDarkToolkit(last);
   }
 
-  /** Any window's page can speak for the app. */
+  /** A page through which the app reaches the browser. That of any window will do. */
   get #page(): ChromiumWindow {
     const [window] = this.windows.all();
     if (!window) throw new Error('This needs an open window.');
@@ -63,10 +63,10 @@ export class ChromiumSystem implements System {
     return result.value;
   }
 
-  /** The theme holds for every page, also for those that open later. */
+  /** Sets the theme of every page, including those that open later. */
   async setTheme(theme: Theme): Promise<void> {
     const isNew = theme !== this.#theme;
-    const desktopIsDark = isNew && this.#theme === 'system' ? this.dark() : null; // asked before the pages are told otherwise
+    const desktopIsDark = isNew && this.#theme === 'system' ? this.dark() : null; // asked before the pages get the new theme
     this.#theme = theme;
     await Promise.all(this.pages().map(this.paint));
     if (desktopIsDark) this.#desktop = (await desktopIsDark) ? 'dark' : 'light';
@@ -76,7 +76,7 @@ export class ChromiumSystem implements System {
   paint = async (page: Session): Promise<void> => {
     const value = this.#theme === 'system' && this.#startedDark ? this.#desktop : this.#theme;
     const features = value === 'system' ? [] : [{ name: 'prefers-color-scheme', value }];
-    await page.send('Emulation.setEmulatedMedia', { features }).catch(() => {}); // it has gone
+    await page.send('Emulation.setEmulatedMedia', { features }).catch(() => {}); // the page has gone
   };
 
   async dark(): Promise<boolean> {
@@ -84,7 +84,7 @@ export class ChromiumSystem implements System {
     return (await this.#run(`matchMedia('${DARK}').matches`).catch(() => this.#dark)) === true;
   }
 
-  /** Each window's page calls this when its color scheme changes. */
+  /** Called by the page of each window when its color scheme changes. */
   noteDark(dark: boolean): void {
     if (dark === this.#dark) return;
     this.#dark = dark;
@@ -95,7 +95,7 @@ export class ChromiumSystem implements System {
     await this.#run(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
   }
 
-  /** The clipboard takes nothing but PNG. */
+  /** Converts the image to PNG, since the clipboard takes nothing else. */
   async copyImage(image: Blob): Promise<void> {
     const data = `data:${image.type};base64,${Buffer.from(await image.arrayBuffer()).toString('base64')}`;
     await this.#run(`(${copyScript.toString()})(${JSON.stringify(data)})`);
@@ -110,7 +110,7 @@ export class ChromiumSystem implements System {
         if (notice.onClick) this.#notices.set(id, notice.onClick);
         void this.#page.bridge.send({ notice: id, title: notice.title, body: notice.body });
       })
-      .catch(() => {}); // no window, nobody to tell
+      .catch(() => {}); // there is no window to show it
   };
 
   noticeClicked(id: number): void {

@@ -16,14 +16,14 @@ function originOf(url: string): string {
   return origin === 'null' ? 'A frame in this page' : origin;
 }
 const errorName = (text: string) => text.replace('net::', '');
-/** A reload that has not begun after this long never will. */
+/** A reload that has not begun after this time never will. */
 const BEGIN_MS = 2000;
-/** A page that is being left, and has not answered after this long, is taken to hang. */
+/** A page that has not responded to a script after this time is taken to hang. */
 const HUNG_MS = 2000;
-/** The browser never answers for a hidden page, and takes seconds for a shown one on a busy machine. */
+/** The browser never draws a hidden page, and on a busy machine takes seconds for a visible one. */
 const CAPTURE_MS = 10_000;
 
-/** The permissions that the browser has to be told in advance: from the guard's name for one to the browser's names. */
+/** The permissions that the browser has to know in advance: the guard's name for each, with the browser's names. */
 const GRANTS = {
   'clipboard-sanitized-write': ['clipboard-write'],
   notifications: ['notifications'],
@@ -42,11 +42,11 @@ export class ChromiumView implements View {
   failure: View['failure'] = null;
   cancelled = '';
   touched = false;
-  /** What the app has asked for last. */
+  /** The address that the app last asked for. */
   #asked = '';
   /** The address that the app itself is about to load. */
   #ownUrl: string | null = null;
-  /** The navigation that the guard isn't asked about. */
+  /** The navigation that the guard is not asked about, since the app, a reload or the history began it. */
   #freeLoader = '';
   /** The navigation under way in the top frame. */
   #loader = '';
@@ -54,17 +54,17 @@ export class ChromiumView implements View {
   /** The top left corner of the page on the screen. */
   readonly #corner = { x: 0, y: 0 };
   #judgedOrigins = new Set<string>();
-  /** The page that is being left has asked to be kept. The browser heeds no answer, so the request for the next page waits for it. */
+  /** The page has asked to be kept. The browser would leave it anyway, so the request for the next page waits for the user. */
   #wantsToStay = false;
-  /** The question to the user about that, while it is open. */
+  /** The user's decision about that, while the question is open. */
   #leaving: Promise<boolean> | null = null;
-  /** The answer to whether the page may be closed, until it is there. */
+  /** The pending result of `mayClose`. */
   #closing: Promise<boolean> | null = null;
-  /** A load has begun only because the browser then asks the page whether it wants to be kept. */
+  /** This load began only to make the browser ask the page whether it wants to be kept. It is cancelled. */
   #isTrial = false;
-  /** How many alerts and questions the page has opened. */
+  /** How many dialogs the page has opened. */
   #dialogs = 0;
-  /** How many scripts are under way that the user did not ask for. */
+  /** How many scripts are running that the user did not ask for. */
   #ownScripts = 0;
   #navigated = new Signal<[string, boolean]>();
   #started = new Signal();
@@ -120,9 +120,9 @@ export class ChromiumView implements View {
     });
     page.on('Page.frameStoppedLoading', async p => {
       if (p.frameId !== targetId) return;
-      void cookieStore.pull(); // the page's scripts set cookies too
+      void cookieStore.pull(); // the page's scripts can set cookies too
       const load = this.#loads;
-      await this.#refresh(); // whoever waits for the end goes on to read the title
+      await this.#refresh(); // a caller that waits for the load then reads the title
       if (load !== this.#loads) return;
       this.#stop();
       void this.#refresh();
@@ -137,7 +137,7 @@ export class ChromiumView implements View {
       else this.cancelled = p.message;
       const accept = isLeaving || (await this.#answer(p));
       if (accept) this.cancelled = '';
-      // The page may have been left meanwhile, and the next one have a question of its own.
+      // Meanwhile the page may have been left, and the next page may have opened a dialog of its own.
       if (dialog === this.#dialogs) this.#closeDialog(accept);
     });
     this.#watchRequests();
@@ -192,7 +192,7 @@ export class ChromiumView implements View {
     this.#tell('attached', { id: this.id });
   }
 
-  /** Listens to the page, or to a frame of another site, which the browser keeps in a process of its own. */
+  /** Listens to the page, or to a frame of another site, which has a process of its own in the browser. */
   async #listen(frame: Session): Promise<void> {
     await Promise.all([
       frame.send('Network.setUserAgentOverride', { userAgent: this.cookieStore.userAgent }),
@@ -238,7 +238,7 @@ export class ChromiumView implements View {
     this.#stopped.emit();
   }
 
-  /** The page's process has ended; the next load starts another. */
+  /** The page's process has crashed. The next load starts a new one. */
   crashed(): void {
     const failure = { url: this.url, name: 'the page crashed', aborted: false, mainFrame: true };
     this.failure = failure;
@@ -254,7 +254,7 @@ export class ChromiumView implements View {
     this.#destroyed.emit();
   }
 
-  /** A guard that fails lets nothing through, or the request would wait for ever. */
+  /** If the guard fails, the request is refused. Otherwise it would wait for ever. */
   #mayGo(url: string, how: 'page' | 'redirect'): boolean {
     try {
       return this.setup.guard.navigate(url, how, this);
@@ -288,7 +288,7 @@ export class ChromiumView implements View {
     return this.#leaving.catch(() => false);
   }
 
-  /** Several may ask at once, as when Ctrl+W is pressed again and again. */
+  /** All calls share one question, as when Ctrl+W is pressed again and again. */
   mayClose(): Promise<boolean> {
     return (this.#closing ??= this.#tryToClose().finally(() => (this.#closing = null)));
   }
@@ -298,7 +298,7 @@ export class ChromiumView implements View {
     await this.#endHungScript();
     this.#isTrial = true;
     const tried = this.page.send('Page.navigate', { url: withoutHash(this.url) }).catch(() => null);
-    await within(5 * HUNG_MS, tried, null); // given up too early, it would cost the text
+    await within(5 * HUNG_MS, tried, null); // a shorter wait could lose the user's text
     this.#isTrial = false;
     return this.#mayLeave();
   }
@@ -325,7 +325,7 @@ export class ChromiumView implements View {
     void this.#refresh();
   }
 
-  /** The entries around the current one; our own start address is no place to go. */
+  /** The history entries before and after the current one, without our own start address. */
   async #history() {
     const { entries, currentIndex: now } = await this.page.send('Page.getNavigationHistory');
     const at = (i: number) => (entries[i]?.url.startsWith('about:blank#') ? undefined : entries[i]);
@@ -341,20 +341,20 @@ export class ChromiumView implements View {
     this.#tell('state', { url: this.url, title: this.title, loading: this.loading, ...this.#can });
   }
 
-  /** Waits for the load that the app began, unless the browser only had to scroll or to show a cached page. */
+  /** Waits for the end of the load that the app began. There is none when the browser only scrolls or shows a cached page. */
   async #loaded(): Promise<void> {
     if (this.loading) await next(this.#stopped);
     else await this.#refresh();
   }
 
-  /** A tab that is not in sight is inert. Its page goes on, and an agent may be at work in it. */
+  /** Whether the view's tab is out of sight, which makes it inert. Its page still runs, and an agent may be using it. */
   async #isInBackground(): Promise<boolean> {
     const expression = `[...document.querySelectorAll('[inert] qv-view')].some(view => view.key === '${this.key}')`;
     const answer = await this.window.page.send('Runtime.evaluate', { expression }).catch(() => null);
     return answer?.result.value === true;
   }
 
-  /** Whoever types elsewhere is not disturbed: where nobody can see what it is about, the answer is no. */
+  /** The answer to a dialog. It is no, without asking, if the user did not cause the dialog or cannot see its page. */
   async #answer({ type, message, url }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
     if (type === 'prompt' || this.#ownScripts > 0 || (await this.#isInBackground())) return false;
     return message === MAY_PRINT || this.ask(type, message, originOf(url)).catch(() => false);
@@ -365,8 +365,8 @@ export class ChromiumView implements View {
   }
 
   /**
-   * An open question or a script in an endless loop would hold up every load of the same site, and so the mended script too.
-   * The loop may be one of questions.
+   * Ends a dialog or an endless loop in the page, as both would block every load of the same site, even that of a repaired page.
+   * The loop may open one dialog after the other.
    */
   async #endHungScript(): Promise<void> {
     if (!this.url || this.failure) return;
@@ -404,20 +404,20 @@ export class ChromiumView implements View {
     return answer?.ok ? answer.blob() : null;
   }
 
-  /** Page.reload would reload the window around the view. */
+  /** Not Page.reload, which would reload the window around the view. */
   async reload(): Promise<void> {
     if (this.failure) return this.load(this.failure.url);
     if (!this.url) {
-      // The server has not answered yet, so the page that would reload is our own empty one.
-      this.#loader = ''; // a pop-up closes when its first load ends without a page, but this one begins again
-      await this.page.send('Page.stopLoading'); // the browser ignores a second request for what it is loading
+      // The server has not responded yet, so `location.reload()` would load our own empty page again.
+      this.#loader = ''; // otherwise a pop-up would close when its first load ends without a page
+      await this.page.send('Page.stopLoading'); // otherwise the browser would ignore a second request for the same address
       return this.load(this.#asked);
     }
     this.turns.renew();
     await this.#endHungScript();
     const began = next(this.#started);
     await this.run('location.reload()');
-    await within(BEGIN_MS, began, null); // the page may have cancelled it
+    await within(BEGIN_MS, began, null); // the page may have prevented the reload
     await this.#loaded();
   }
 
@@ -426,7 +426,7 @@ export class ChromiumView implements View {
   }
 
   async go(step: -1 | 1): Promise<void> {
-    const { back, forward } = await this.#history(); // what was last told to the page may be old
+    const { back, forward } = await this.#history(); // `#can` may be out of date
     const entry = step < 0 ? back : forward;
     if (!entry) return;
     this.turns.renew();
@@ -447,7 +447,7 @@ export class ChromiumView implements View {
     }
     if (!gesture) {
       this.#ownScripts++;
-      this.#closeDialog(false); // an open question would hold up the script
+      this.#closeDialog(false); // an open dialog would block the script
     }
     const { result, exceptionDetails: x } = await this.page
       .send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: gesture })
@@ -459,11 +459,11 @@ export class ChromiumView implements View {
   }
 
   async capture({ maxWidth = Infinity } = {}): Promise<{ png: Uint8Array; width: number; height: number } | null> {
-    this.#closeDialog(false); // the browser draws nothing while a question is open
+    this.#closeDialog(false); // the browser draws nothing while a dialog is open
     const shoot = async () => {
       const { cssVisualViewport: v, visualViewport: inPixels } = await this.page.send('Page.getLayoutMetrics');
       if (!v.clientWidth || !v.clientHeight) return null;
-      const scale = Math.min(1, maxWidth / inPixels.clientWidth); // a dense screen has several pixels for each of the page's
+      const scale = Math.min(1, maxWidth / inPixels.clientWidth); // on a dense screen, each pixel of the page takes up several
       const clip = { x: v.pageX, y: v.pageY, width: v.clientWidth, height: v.clientHeight, scale };
       const { data } = await this.page.send('Page.captureScreenshot', { clip });
       const png = Buffer.from(data, 'base64');

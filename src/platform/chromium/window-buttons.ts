@@ -1,4 +1,4 @@
-// The window's buttons lie over its page, and the browser tells the page neither where nor how large they are.
+// Keeps room for the window's buttons. They lie over the page, and the browser does not tell the page where.
 import type { Session } from './pipe.js';
 
 /** The width that the buttons take up at each end of the title bar, in pixels that no zoom changes. */
@@ -8,7 +8,7 @@ export interface ButtonRoom {
 }
 
 const BUTTON_WIDTH = 32;
-/** Between the buttons and what the page has beside them. */
+/** The gap between the buttons and the page's own controls. */
 const GAP = 24;
 
 /** Reads a layout such as "close,minimize:menu,maximize", in which the colon stands for the title. */
@@ -20,7 +20,7 @@ export function roomFor(layout: string): ButtonRoom {
   return { left, right };
 }
 
-/** Runs in the page, and is sent as text. The page lays itself out by the two properties. */
+/** Runs in the page, and is sent as text. The page's layout uses the two properties. */
 function roomScript({ left, right }: ButtonRoom): void {
   const sheet = new CSSStyleSheet();
   document.adoptedStyleSheets.push(sheet);

@@ -10,28 +10,28 @@ import { PageLoads } from './page-loads.js';
 import type { Session } from './pipe.js';
 import { Signal, allAgree, next, sleep, within } from '../../system/signal.js';
 
-/** The browser reloads by a menu and a key of its own, which shall do what ours do. */
+/** The browser's own menu and shortcut for a reload have to do what the app's shortcut does. */
 const RELOAD_KEY = 'Ctrl+R';
-/** The modifiers of a key press as the protocol counts them. */
+/** The modifier keys as the protocol numbers them. */
 const [CONTROL, COMMAND] = [2, 4];
-/** Only the browser can zoom a page, and it does so by these keys, with Ctrl. */
+/** Only the browser itself can zoom a page, when it gets one of these keys with Ctrl. */
 const ZOOM_KEYS: Record<ZoomStep, [key: string, code: string, keyCode: number]> = {
   in: ['+', 'Equal', 187],
   out: ['-', 'Minus', 189],
   actual: ['0', 'Digit0', 48],
 };
 const rectOf = (b: Protocol.Browser.Bounds): Rect => ({ x: b.left!, y: b.top!, width: b.width!, height: b.height! });
-/** Longer than a window takes to be maximised. */
+/** Longer than it takes to maximise a window. */
 const LASTING_MS = 500;
-/** The user, or the desktop, has let go of a window that has not moved for this long. */
+/** A window that has not moved for this long has been released by the user. */
 const SETTLED_MS = 150;
-/** How long to wait for the focus, which the desktop may refuse to move. */
+/** The longest wait for the focus, which the desktop may refuse. */
 const FOCUS_MS = 500;
 
-/** Takes messages of our own script in the page. */
+/** Handles messages of our own script in the page. */
 export type ScriptCall = (from: ChromiumWindow, channel: string, args: unknown[]) => Promise<unknown>;
 
-/** A key press that means nothing but this command, which even pastes. It goes to whichever frame has the focus. */
+/** Sends a key press that means only this command, to the frame that has the focus. In this way even pasting works. */
 export async function edit(page: Session, command: EditCommand): Promise<void> {
   await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
 }
@@ -43,11 +43,11 @@ export class ChromiumWindow implements AppWindow {
   closed = false;
   readonly url: string;
   readonly #loads: PageLoads;
-  /** Once this id is known, the browser has taken in everything that the constructor asked for. */
+  /** Once this resolves, the browser has received everything that the constructor has sent. */
   readonly windowId: Promise<number>;
-  /** The frame that has the focus, of this page or an embedded one, mapped to the page that it belongs to. */
+  /** The frames that have the focus, in this page or an embedded one, each with the page that it belongs to. */
   readonly #focused = new Map<Session, Session>();
-  /** The page that had the focus before a menu took it. */
+  /** The page that had the focus before the menu opened. */
   #edited: Session;
   #gotFocus = new Signal();
   #normal: Rect = { x: 0, y: 0, width: 0, height: 0 };
@@ -59,11 +59,11 @@ export class ChromiumWindow implements AppWindow {
   #closed = new Signal();
   #moved = new Signal();
   readonly #pageEnded = new Signal();
-  /** An address that the page asked for, in this window or a new one. */
+  /** An address that the page wanted to open, here or in a new window. */
   readonly link = new Signal<[string]>();
   #failed = new Signal<[LoadError]>();
   #menu = new Signal<[MenuContext]>();
-  /** A key that no page has used, those embedded here included. */
+  /** A keyboard shortcut that no page has used, neither this one nor those embedded in it. */
   readonly pressed = new Signal<[string]>();
   onClosing = this.#closing.on;
   onClosed = this.#closed.on;
@@ -73,10 +73,10 @@ export class ChromiumWindow implements AppWindow {
   onLoadFailed = this.#failed.on;
   onContextMenu = this.#menu.on;
   replaceWord: AppWindow['replaceWord'] = () => Promise.resolve();
-  /** Resolves when pushes reach the page, or when it could not be loaded or has gone. */
+  /** Resolves when pushes reach the page, when it could not be loaded, or when the window has closed. */
   readonly ready: Promise<unknown>;
   #handedOver = new Signal();
-  /** What the page says before its window's owner knows the window waits until then. */
+  /** Messages of the page wait for this, until the caller of `open` has the window. */
   readonly #owned = next(this.#handedOver);
 
   constructor(
@@ -113,7 +113,7 @@ export class ChromiumWindow implements AppWindow {
     this.#loads.loaded.on(() => {
       this.endPage();
       this.#loads.hasPage = true;
-      // The browser asks before closing only a page that was used; this counts as use.
+      // Before closing, the browser asks only a page that the user has used. This counts as use.
       page.tell('Runtime.evaluate', { expression: '0', userGesture: true });
     });
     this.#loads.failed.on(async e => {
@@ -122,7 +122,7 @@ export class ChromiumWindow implements AppWindow {
     });
     page.on('Page.javascriptDialogOpening', p => this.#answerDialog(p.type));
     page.tell('Page.enable');
-    page.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // only failures matter, not the bodies
+    page.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // only failed requests matter, not the responses
     const locale = desktop.dateLocale();
     if (locale) page.tell('Emulation.setLocaleOverride', { locale });
     this.bridge.install();
@@ -144,16 +144,16 @@ export class ChromiumWindow implements AppWindow {
         },
         fullscreen: () => {},
       },
-    ).catch(() => {}); // closed at once
+    ).catch(() => {}); // the window was closed at once
   }
 
-  /** Hands the window to its owner. The page's messages wait for the next turn of the event loop, when the owner knows it. */
+  /** Returns the window to the caller of `open`. The page's messages wait for the next turn of the event loop, when it has that. */
   handOver(): this {
     setImmediate(() => this.#handedOver.emit());
     return this;
   }
 
-  /** Tells of each page's end once, also when a crash is followed by a reload. */
+  /** Reports the end of each page once, even if a crash is followed by a reload. */
   endPage(): void {
     if (!this.#loads.hasPage) return;
     this.#loads.hasPage = false;
@@ -218,7 +218,7 @@ export class ChromiumWindow implements AppWindow {
     }, SETTLED_MS);
   }
 
-  /** While a window is being maximised, the browser gives its new place with its old state. So only what lasts is taken for normal. */
+  /** Remembers the window's normal bounds, if they last: while it is being maximised, the browser reports its new size as normal. */
   async #noteNormal(): Promise<void> {
     const before = await this.#bounds();
     await sleep(LASTING_MS);
@@ -229,13 +229,13 @@ export class ChromiumWindow implements AppWindow {
     this.#openedMaximized = false;
   }
 
-  /** Where the browser has opened the window maximised, the desktop knows no other size. It gets ours when it is restored. */
+  /** If the browser has opened the window maximised, the desktop knows no other size. It gets ours when it is restored. */
   openMaximized(): Promise<void> {
     this.#openedMaximized = true;
     return this.maximize();
   }
 
-  /** The browser knows no least size: a window made too small grows back once the user lets go of it. */
+  /** Enlarges a window that the user has made too small, since the browser supports no minimum size. */
   async #growBack(): Promise<void> {
     const least = this.options.minSize;
     const { bounds, maximized, minimized } = await this.state();
@@ -258,7 +258,7 @@ export class ChromiumWindow implements AppWindow {
         ...(b.width && { width: b.width }),
         ...(b.height && { height: b.height }),
       });
-    // The browser remembers its windows too, and may have opened this one maximised, when it has no size to change.
+    // The browser restores its windows by itself, and may have opened this one maximised, in which case its size cannot be set.
     await place().catch(() => this.restore().then(place));
   }
 
@@ -298,7 +298,7 @@ export class ChromiumWindow implements AppWindow {
       key,
       code,
       windowsVirtualKeyCode: keyCode,
-      nativeVirtualKeyCode: keyCode, // without it the key ends in the page
+      nativeVirtualKeyCode: keyCode, // without it, the page would get the key
     });
   }
 
@@ -326,7 +326,7 @@ export class ChromiumWindow implements AppWindow {
     await gone;
   }
 
-  /** The page stands still while the browser waits for an answer, so it gets one at once and the user is asked after. */
+  /** The page is blocked until its dialog is answered. So it gets an answer at once, and the user is asked afterwards. */
   #answerDialog(type: string): void {
     const { page } = this;
     const isLeaving = type === 'beforeunload';
@@ -340,7 +340,7 @@ export class ChromiumWindow implements AppWindow {
     });
   }
 
-  /** Where the browser would have taken the page; null when it would have closed the window. */
+  /** `target` is the address to which the browser would have taken the page; null if it would have closed the window. */
   #insteadOfLeaving(target: string | null): void {
     if (target === null) void this.close();
     else if (this.#loads.isHome(target)) this.pressed.emit(RELOAD_KEY);

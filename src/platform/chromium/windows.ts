@@ -10,35 +10,35 @@ interface Opening {
   options: Promise<WindowOptions>;
   made(w: Promise<ChromiumWindow>): void;
 }
-/** A window that opens before anybody has called for it. */
+/** A window that opens before the app has called `open`. */
 interface Ahead {
   opened: Promise<ChromiumWindow>;
   callFor(options: WindowOptions): void;
-  /** Called when the user closes it before that, which nobody else would hear of. */
+  /** Called when the user closes the window before then, as nobody else would notice. */
   onClosed(): void;
 }
 
-/** How often each window is asked for a sign of life, and how long it may take. */
+/** How often each page is checked, and how long it may take to respond. */
 const PING_EVERY_MS = 10_000;
 const PING_LIMIT_MS = 5000;
-/** Nothing good comes after this, even on a busy machine. */
+/** A window that has not opened after this time never will, even on a busy machine. */
 const OPEN_MS = 90_000;
-/** A page is held back for at most this long while its window gets its bridge. */
+/** The longest time for which a page is held back while its window gets its bridge. */
 const BRIDGE_MS = 20_000;
 
 export class ChromiumWindows implements Windows {
   readonly allClosed = new Signal();
   readonly unresponsive = new Signal<[string]>();
-  /** Emitted before a new window's page runs. */
+  /** Emitted before the page of a new window runs. */
   readonly opening = new Signal<[ChromiumWindow]>();
   onOpening = this.opening.on;
-  /** Our server hands out no page until this settles, so that the bridge is there before the page's first script. */
+  /** Our server sends no page before this resolves, so that the bridge exists before the page's first script runs. */
   ready: Promise<unknown> = Promise.resolve();
   menu: Windows['menu'] = () => [];
   #open = new Map<string, ChromiumWindow>();
   #next: Opening | null = null;
   #ahead: Ahead | null = null;
-  /** New browser windows that have not said yet what they show, each with the window of ours that it may come from. */
+  /** New windows of the browser whose address is not known yet, each with the window of ours that may have opened it. */
   #unknown = new Map<string, ChromiumWindow | undefined>();
   #turn: Promise<unknown> = Promise.resolve();
 
@@ -48,14 +48,14 @@ export class ChromiumWindows implements Windows {
     private readonly scriptCall: ScriptCall,
   ) {
     browser.pipe.on('Target.targetCreated', ({ targetInfo: t }) => {
-      if (t.type !== 'page') return; // the developer tools and the print dialog become one later, and may stay
+      if (t.type !== 'page') return; // the developer tools and the print dialog become a "page" only later, and may stay
       this.#unknown.set(t.targetId, this.#open.get(t.openerId ?? '') ?? this.all().find(w => w.focused) ?? this.all()[0]);
       this.#meet(t);
     });
     browser.pipe.on('Target.targetInfoChanged', ({ targetInfo }) => this.#meet(targetInfo));
   }
 
-  /** A window that we have not opened, such as a link in a PDF opens, goes again, and its address counts as a link of ours. */
+  /** Closes a window that the app has not opened, such as one for a link in a PDF. Its address counts as a link of our page. */
   #meet({ targetId, url }: { targetId: string; url: string }): void {
     if (!this.#unknown.has(targetId) || url === '' || url === 'about:blank') return;
     const from = this.#unknown.get(targetId);
@@ -77,14 +77,14 @@ export class ChromiumWindows implements Windows {
     return screenInfos.map(s => ({ x: s.availLeft, y: s.availTop, width: s.availWidth, height: s.availHeight }));
   }
 
-  /** Begins to open the window that the first call of `open` will ask for, with this page. */
+  /** Begins to open this page, for the first call of `open`. */
   openAhead(page: string, onClosed: () => void): void {
     let callFor!: Ahead['callFor'];
     const known = new Promise<WindowOptions>(r => {
       callFor = r;
     });
     this.#ahead = { opened: this.#openPage(page, known), callFor, onClosed };
-    this.#ahead.opened.catch(() => {}); // whoever calls for it hears of it
+    this.#ahead.opened.catch(() => {}); // the call of `open` gets the error
   }
 
   open = (options: WindowOptions): Promise<ChromiumWindow> => {
@@ -94,13 +94,13 @@ export class ChromiumWindows implements Windows {
     return ahead?.opened ?? this.#openPage(options.page, Promise.resolve(options));
   };
 
-  /** Windows open one at a time: a new page does not say which call it belongs to. */
+  /** Opens windows one at a time, since a new page does not say which call it belongs to. */
   #openPage(page: string, known: Promise<WindowOptions>): Promise<ChromiumWindow> {
     const opened = this.#turn.then(async () => {
       const made = new Promise<ChromiumWindow>(r => {
         this.#next = { options: known, made: r };
       });
-      this.ready = known.then(() => within(BRIDGE_MS, made, null)).catch(() => {}); // a window that is closed at once fails below
+      this.ready = known.then(() => within(BRIDGE_MS, made, null)).catch(() => {}); // if the window is closed at once, this fails below
       const { manifestId, origin, pipe } = this.browser;
       const launched = pipe.send('PWA.launch', { manifestId, url: origin + page }).then(() => made);
       const w = await within(OPEN_MS, launched, null).catch(e => {
@@ -112,7 +112,7 @@ export class ChromiumWindows implements Windows {
       if (bounds) await w.setBounds(bounds);
       if (options.maximized) await w.openMaximized();
       await w.ready;
-      // GNOME with Wayland ignores a size that it is asked for too early.
+      // GNOME on Wayland ignores a size that is set too early.
       if (bounds && !options.maximized && (await w.state()).bounds.width !== bounds.width) await w.setBounds(bounds);
       return w.handOver();
     });
@@ -120,7 +120,7 @@ export class ChromiumWindows implements Windows {
     return opened;
   }
 
-  /** A window is placed in the middle of its parent or of the screen, unless it has a place of its own. */
+  /** Centres a window over its parent or on the screen, unless it has a position of its own. */
   async #place({ bounds, parent }: WindowOptions): Promise<Partial<Rect> | undefined> {
     if (bounds?.x !== undefined || !bounds?.width || !bounds.height) return bounds;
     const [screen] = await this.workAreas();
@@ -162,13 +162,13 @@ export class ChromiumWindows implements Windows {
     else await findItem(menu, key)?.click?.();
   }
 
-  /** The windows that do not answer; each is reported only once. */
+  /** The windows that do not respond. Each is reported only once. */
   #silent = new Set<ChromiumWindow>();
   async #ping(w: ChromiumWindow): Promise<void> {
     const { exitCode, signalCode } = this.browser.process;
     const hasEnded = exitCode !== null || signalCode !== null;
     if (hasEnded || this.#silent.has(w)) return;
-    const answer = w.page.send('Runtime.evaluate', { expression: '0' }).catch(() => {}); // it has gone or crashed
+    const answer = w.page.send('Runtime.evaluate', { expression: '0' }).catch(() => {}); // the page has gone or crashed
     if ((await within(PING_LIMIT_MS, answer, 'late')) !== 'late') return;
     this.#silent.add(w);
     this.unresponsive.emit(w.url);
