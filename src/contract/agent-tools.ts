@@ -1,4 +1,4 @@
-// The agent tools that the app knows, and what it can do with each. Whoever needs a list of some of them derives it from here.
+// The agent tools that the app knows, and what it can do with each. All lists of some of them are derived from this table.
 
 export interface KnownAgent {
   /** The tool's id in the catalogue, in settings and on the servers. */
@@ -107,7 +107,7 @@ const TABLE = [
 export const AGENTS: readonly KnownAgent[] = TABLE;
 
 type Row = (typeof TABLE)[number];
-/** The ids of the tools for which the table has this fact. A record by these ids does not compile until it has a new one's too. */
+/** The ids of the tools that have this fact in the table. A record by these ids compiles only if it has all of them. */
 export type AgentWith<Fact extends keyof KnownAgent> = Extract<Row, Record<Fact, unknown>>['id'];
 
 export const agentsWith = <Fact extends keyof KnownAgent>(fact: Fact): AgentWith<Fact>[] =>
@@ -118,5 +118,5 @@ export const agentHas = <Fact extends keyof KnownAgent>(id: unknown, fact: Fact)
 
 export const agentOf = <Id extends Row['id']>(id: Id) => TABLE.find(agent => agent.id === id) as Extract<Row, { id: Id }>;
 
-/** A tool that the app does not know goes by its id. */
+/** A tool that the app does not know is called by its id. */
 export const agentName = (id: string): string => AGENTS.find(agent => agent.id === id)?.name ?? id;

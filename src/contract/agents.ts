@@ -4,7 +4,7 @@ export type SessionStatus = 'working' | 'needs_attention' | 'idle' | 'done' | 'e
 
 /** When a session ran, and the time and tokens that it has spent so far. */
 export interface SessionTotals {
-  /** Milliseconds since 1970, as all times here. */
+  /** Milliseconds since 1970, like all times here. */
   startedAt: number | null;
   lastEventAt: number | null;
   activeSeconds: number;
@@ -18,36 +18,36 @@ export interface SessionTotals {
 export interface SessionSummary extends SessionTotals {
   uuid: string;
   parentUuid: string | null;
-  /** What its tool reopens it by; null when it cannot. */
+  /** The id by which its tool reopens it; null when it cannot. */
   resumeId: string | null;
   cli: string;
   cwd: string | null;
-  /** Where it began: `cwd` follows an agent that changes its folder. */
+  /** The folder in which it began: `cwd` follows an agent that changes its folder. */
   startCwd: string | null;
   branch: string | null;
   taskRef: string | null;
   model: string | null;
   status: SessionStatus;
-  /** When the agent began to work, wait or rest as it does now. Reminders of the same question leave it as it is. */
+  /** When the agent began to work, wait or rest as it does now. Another reminder of the same question does not change it. */
   phaseSince: number | null;
-  /** The process that has it open, if that has told. */
+  /** The process that has the session open, if known. */
   pid: number | null;
   /** The agent has not ended its turn. After ten quiet minutes the session is idle all the same. */
   midTurn: boolean;
-  /** It waits for an answer in the middle of its turn. A session that `needs_attention` may also have finished, and rest. */
+  /** The agent waits for an answer in the middle of its turn. With the status `needs_attention` alone, it may also have finished. */
   asks: boolean;
   title: string | null;
 }
 
-/** Another text for a session's next question, failure or end, also when it has worked only for a moment in between. */
+/** Identifies a session's current question, failure or end. The next one has another text, even after only a moment's work. */
 export const sessionMoment = ({ status, phaseSince }: Pick<SessionSummary, 'status' | 'phaseSince'>): string =>
   `${status}@${phaseSince}`;
 
 type SessionPlace = Pick<SessionSummary, 'title' | 'taskRef' | 'branch' | 'startCwd'>;
 
 /**
- * What people know a session by, or the empty text. `taskRef` can be the server's own id, which nobody knows. A task's branch, or
- * its folder, begins with the task's key.
+ * A name by which people recognise the session, or the empty text. `taskRef` can be an id that only the server knows, so the
+ * branch or the folder is named instead: both begin with the task's key.
  */
 export function sessionName({ title, taskRef, branch, startCwd }: SessionPlace): string {
   const place = branch || startCwd?.split(/[/\\]/).findLast(Boolean);
@@ -57,7 +57,7 @@ export function sessionName({ title, taskRef, branch, startCwd }: SessionPlace):
 export interface WorkspaceSession extends SessionSummary {
   /** The worktree that its folder lies in. */
   root: string | null;
-  /** Names the repository; all its worktrees share it. */
+  /** Identifies the repository, which all its worktrees share. */
   repo: string | null;
 }
 

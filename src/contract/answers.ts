@@ -1,18 +1,18 @@
-// What both sides make of a server's answer. One that they do not understand must not pass for "none", nor a lost one for "no".
+// How both processes read a server's answer. One that they do not understand must not pass for "none", nor a lost one for "no".
 import type { ApiRequest, ApiResult } from './data.js';
 import { isRecord, listOf, recordOf } from './values.js';
 
-/** What a gateway answers when the server behind it was silent. */
+/** The statuses with which a gateway reports that the server behind it has not answered. */
 const GATEWAY_TIMEOUTS = [502, 504];
 
-/** Whether the answer to a failed call never came. A write may have been carried out all the same. */
+/** Whether a call failed because no answer came. The server may have carried it out all the same. */
 export const isAnswerLost = ({ status, unsent }: { status: number; unsent?: ApiResult['unsent'] }): boolean =>
   status === 0 ? !unsent : GATEWAY_TIMEOUTS.includes(status);
 
 /** How the error of an agent's tool ends when the tool has written something, or may have. */
 export const MAY_BE_DONE = 'Some or all of this may be done already: see what is there before you try again.';
 
-/** For an answer that is the list itself. */
+/** Says what is wrong with an answer that should be a list; null if it is one. */
 export const listProblem = (answer: unknown, path: string): string | null =>
   answer === null || answer === undefined || Array.isArray(answer) ? null : `The server's answer to ${path} is no list.`;
 
@@ -22,7 +22,7 @@ const PROJECT_MAX_PAGES = 20;
 
 type Ask = (request: Omit<ApiRequest, 'source'>) => Promise<unknown>;
 
-/** The projects of a tab, page after page, and whether these are known to be all. `ask` gives the "data" of an answer. */
+/** Loads all pages of a tab's projects. `complete` says whether these are certain to be all. `ask` returns the answer's "data". */
 export async function listProjects(tab: 'active' | 'completed', ask: Ask) {
   const rows: unknown[] = [];
   for (let page = 1; page <= PROJECT_MAX_PAGES; page++) {

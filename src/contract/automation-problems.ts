@@ -1,4 +1,4 @@
-// What is wrong with an automation, in the sentences that both the editor and the main process say.
+// What is wrong with an automation, in sentences that both the editor and the main process use.
 import { ID_PATTERN, TIME_PATTERN, type AutomationFields, type AutomationLimits } from './automations.js';
 import { numberOf, recordOf, textOf } from './values.js';
 
@@ -31,6 +31,6 @@ export function fieldProblems(
   };
 }
 
-/** What stands against one more automation. */
+/** Why no further automation can be added, or null. */
 export const countProblem = (count: number, { maxAutomations }: AutomationLimits): string | null =>
   count < maxAutomations ? null : `You can keep up to ${maxAutomations} automations. Delete one first.`;

@@ -22,7 +22,7 @@ export interface Automation {
   updatedAt: number;
   armedAt: number;
   lastSlotAt: number | null;
-  /** A server and an email: for everybody else it is paused. Null in earlier versions' records, until they next run for somebody. */
+  /** A server and an email: the automation is paused for everybody else. Null in old records, until they next run. */
   owner: string | null;
 }
 
@@ -86,7 +86,7 @@ export type AutomationFields = Omit<
   Automation,
   'id' | 'enabled' | 'createdAt' | 'updatedAt' | 'armedAt' | 'lastSlotAt' | 'owner'
 >;
-/** With an id it changes that automation, without one it makes a new one. */
+/** With an id, this changes that automation; without one, it creates a new one. */
 export type AutomationDraft = AutomationFields & { id?: string };
 
 /** A run that has started and needs its terminal. */
@@ -98,7 +98,7 @@ export interface AutomationFire {
 }
 
 export const REPORTED_STATUSES = ['running', 'attention', 'finished', 'failed', 'closed'] as const;
-/** What the page has learnt about a live run. */
+/** What the page reports about a live run. */
 export interface RunReport {
   status?: (typeof REPORTED_STATUSES)[number];
   tabId?: string;

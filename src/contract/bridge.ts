@@ -11,12 +11,12 @@ export interface ActivityEntry {
   via: 'mcp' | 'api' | 'app';
   tool: string;
   kind: ToolKind;
-  /** "chat" is the Home chat; every other agent or script is "agent". */
+  /** "chat" is the Home chat; any other agent or script is "agent". */
   origin: 'chat' | 'agent' | 'app';
-  /** The server it ran on; "both" for merged answers. Missing when it reached none, and for the preview's tools. */
+  /** The server on which it ran; "both" for merged answers. Missing for a call that reached none, and for the preview's tools. */
   source?: 'qd' | 'v4' | 'both';
   taskId?: number;
-  /** The record that the call answered, when it looks like a task. */
+  /** The record that the call returned, if it looks like a task. */
   item?: { id: number; key: string; title: string };
   ok: boolean;
   /** One line for people. */
@@ -29,7 +29,7 @@ export interface BridgeAddresses {
   apiUrl: string;
 }
 
-/** A task handed on by the user: what the tool create_handoff takes. */
+/** A task that the user hands on: the input of the tool create_handoff. */
 export interface HandoffInput {
   task_id: string;
   source?: string;

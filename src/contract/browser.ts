@@ -1,20 +1,20 @@
 import { count, flag, push, request, text } from './channel.js';
 
-/** What agents may ask of the preview, and get from it. Texts are in characters. */
+/** The limits of what agents may ask of the preview, and get from it. Texts are measured in characters. */
 export const BROWSER_LIMITS = Object.freeze({
   urlChars: 2048,
   /** Elements of a page that get a number. */
   maxRefs: 300,
   snapshotChars: 20_000,
   typeChars: 2000,
-  /** Console messages in an answer, unless the agent says how many. */
+  /** The number of console messages in an answer, unless the agent asks for another. */
   consoleDefault: 50,
   /** Console messages that are kept for each preview. */
   consoleMax: 200,
   consoleTextChars: 2000,
   evalChars: 4000,
   evalResultChars: 20_000,
-  /** In pixels; a screenshot that is too big gets narrower, down to the least width. */
+  /** In pixels. A screenshot that is too large is made narrower, down to the minimum width. */
   screenshotWidth: 1280,
   screenshotMinWidth: 320,
   /** Of the PNG. */
@@ -37,11 +37,11 @@ export function isLocalPreviewUrl(value: string): boolean {
   return PREVIEW_PROTOCOLS.includes(protocol) && LOCAL_PREVIEW_HOSTS.includes(hostname) && !username && !password;
 }
 
-/** An agent wants to see this address. The tab that opens for it names the request when it registers. */
+/** An agent wants to open this address. The tab that opens for it registers with the request's id. */
 export interface PreviewOpenRequest {
   url: string;
   requestId: string;
-  /** The tabs of previews that earlier agents have left behind. One that is out of sight takes the place of a new tab. */
+  /** The tabs with previews of agents that have ended. One that is out of sight is used instead of a new tab. */
   leftBehind: string[];
 }
 

@@ -1,7 +1,7 @@
-// How the lines of the channel table are written. Each area of channels has a file of its own; channels.ts joins them.
-// A line names a channel, says how its arguments are converted and, by a function type, what it takes and answers.
+// How the lines of the channel table are written. Each area of channels has a file of its own; channels.ts joins them. A line
+// names a channel, says how its arguments are converted and, by a function type, what it takes and returns.
 
-/** What the page does to an argument before it sends it, by name: the page gets these as data. */
+/** The conversion of an argument in the page, before it is sent. It has a name, since the page gets the table as data. */
 export type PageConversion = 'text' | 'flag' | 'number' | 'count' | 'asGiven';
 
 /** Converts an argument in the main process, where nothing from a page is trusted to have its type. */
@@ -12,13 +12,13 @@ export interface Argument<T> {
 
 const toText = (value: unknown) => (value ? String(value) : '');
 
-/** Missing, null, false, zero and empty become the empty text. */
+/** Turns a missing value, null, false and zero into the empty text. */
 export const text: Argument<string> = { page: 'text', main: toText };
 export const textOrNothing: Argument<string | undefined> = { page: 'text', main: v => toText(v) || undefined };
 export const flag: Argument<boolean> = { page: 'flag', main: Boolean };
-/** What is no number arrives as NaN, and fails the handler's own test. */
+/** A value that is not a number becomes NaN, which the handler's own check refuses. */
 export const number: Argument<number> = { page: 'number', main: Number };
-/** As `number`, but the page turns what is no number into 0. */
+/** Like `number`, but the page turns a value that is not a number into 0. */
 export const count: Argument<number> = { page: 'count', main: Number };
 export const countOrNothing: Argument<number | undefined> = { page: 'count', main: v => Number(v) || undefined };
 
@@ -40,20 +40,20 @@ type Fields<F> = { [K in keyof F]: F[K] extends Argument<infer T> ? T : never };
 
 type Converted<A extends readonly Argument<any>[]> = { [I in keyof A]: A[I] extends Argument<infer T> ? T : never };
 
-/** The page asks and gets one answer, or an error with the handler's sentence. */
+/** The page asks, and gets the result or an error with the handler's sentence. */
 export interface RequestLine<C extends string = string, F = (...args: any[]) => unknown> {
   readonly kind: 'invoke';
   readonly channel: C;
   readonly args: readonly Argument<any>[];
   readonly signature?: F;
 }
-/** The page tells something and gets nothing back. Arguments arrive as they were sent. */
+/** The page sends something and gets nothing back. The arguments arrive as they were sent. */
 export interface MessageLine<C extends string = string, F = (...args: any[]) => void> {
   readonly kind: 'send';
   readonly channel: C;
   readonly signature?: F;
 }
-/** The main process tells the page. */
+/** The main process sends something to the page. */
 export interface PushLine<C extends string = string, P = any> {
   readonly kind: 'subscribe';
   readonly channel: C;
@@ -79,19 +79,19 @@ export const isLine = (member: Line | Table): member is Line => typeof member.ki
 export const linesOf = (table: Table): Line[] =>
   Object.values(table).flatMap(member => (isLine(member) ? [member] : linesOf(member)));
 
-/** What an error has to say to the user: one of the main process comes with the name of its channel in front. */
+/** The sentence for the user in an error. An error from the main process has the name of its channel in front. */
 export const sentenceOf = (error: unknown): string =>
   (error instanceof Error ? error.message : String(error)).replace(/^Error invoking remote method '[^']*': (Error: )?/, '');
 
-// ---- what the table says, as types ----
+// ---- the table as types ----
 
 type LineIn<T> = T extends Line ? T : { [M in keyof T]: LineIn<T[M]> }[keyof T];
 
-/** From channel to what it takes and answers: RequestsOf<typeof qv>['files:limits']. */
+/** What each channel takes and returns, by its name: RequestsOf<typeof qv>['files:limits']. */
 export type RequestsOf<T> = {
   [L in LineIn<T> as L extends RequestLine<infer C> ? C : never]: L extends RequestLine<string, infer F> ? F : never;
 };
-/** By their channels, the functions of the messages, which the page sends without waiting for an answer. */
+/** The functions of the messages, by their channels. The page does not wait for a result. */
 export type MessagesOf<T> = {
   [L in LineIn<T> as L extends MessageLine<infer C> ? C : never]: L extends MessageLine<string, infer F> ? F : never;
 };
@@ -99,7 +99,7 @@ export type PushesOf<T> = {
   [L in LineIn<T> as L extends PushLine<infer C> ? C : never]: L extends PushLine<string, infer P> ? P : never;
 };
 
-/** What the main process puts behind a table: a function for each channel on which the page asks or tells something. */
+/** The handlers that the main process needs for a table: a function for each channel on which the page can send. */
 export type HandlersOf<T> = {
   [C in keyof Heard<T>]: Heard<T>[C] extends (...args: infer A) => infer R ? (...args: A) => R | Promise<Awaited<R>> : never;
 };

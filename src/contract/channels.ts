@@ -84,11 +84,11 @@ export const qv = {
 };
 
 export type Qv = PageSide<typeof qv>;
-/** From channel to what the page is told on it. */
+/** What the page gets on each channel, by the channel's name. */
 export type Pushes = PushesOf<typeof qv>;
-/** Tells the workbench page something, or nobody while there is none. Settles once the message is on its way. */
+/** Sends something to the workbench page, if there is one. Resolves once the page has it. */
 export type Push = <C extends keyof Pushes>(channel: C, payload: Pushes[C]) => Promise<void>;
 
 export type AllHandlers = HandlersOf<typeof qv>;
-/** The handlers that one subject brings, by whole areas and single channels: `Handlers<'folder' | 'agents:task-folder'>`. */
+/** The handlers of one subject, by whole areas and single channels: `Handlers<'folder' | 'agents:task-folder'>`. */
 export type Handlers<Names extends string> = Pick<AllHandlers, keyof AllHandlers & (Names | `${Names}:${string}`)>;

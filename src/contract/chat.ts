@@ -13,9 +13,9 @@ export const isChatCli = (cli: unknown): cli is ChatCli => agentHas(cli, 'chat')
 
 export const CHAT_EFFORTS = ['low', 'medium', 'high'] as const;
 export type ChatEffort = (typeof CHAT_EFFORTS)[number];
-/** With "ask", each change waits for its card. */
+/** With "ask", the user has to allow each change. */
 export type ChatAccess = 'full' | 'ask' | 'read';
-/** Answers why the agent cannot have this access, or null when it can. */
+/** Why the agent cannot have this access, or null when it can. */
 export const accessProblem = (cli: string, access: string): string | null =>
   access === 'ask' && agentHas(cli, 'neverAsks')
     ? `${agentName(cli)} cannot ask before changes. Pick Full access or Read only.`
@@ -28,7 +28,7 @@ export type ContextSource = (typeof CONTEXT_SOURCES)[number];
 export const CHAT_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const;
 export type ChatImageType = (typeof CHAT_IMAGE_TYPES)[number];
 
-// The page tests a request against these limits before it sends it, and the main process tests it again.
+// The page checks a request against these limits before it sends it, and the main process checks it again.
 export const CHAT_ID_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
 export const MAX_PROMPT_CHARS = 20_000;
 export const WRONG_PROMPT_LENGTH = `Write a message of at most ${MAX_PROMPT_CHARS} characters.`;
@@ -70,11 +70,11 @@ export interface ChatRequest {
   /** A model or an effort that the agent cannot take is left out without a message. */
   model?: string | undefined;
   effort?: string | undefined;
-  /** The agent's own session to go on with, from an earlier `session` or `done` event. */
+  /** The agent's own session to continue, from an earlier `session` or `done` event. */
   resume?: string | undefined;
-  /** The turn goes on with a copy of the session `resume`. Few agents can do that. */
+  /** The turn continues a copy of the session `resume`. Few agents can do that. */
   fork?: boolean | undefined;
-  /** The conversation so far: that of another chat, or with `resume` what a new session gets when that one is gone. */
+  /** The conversation so far, for a new session: that of another chat, or of this one in case `resume` no longer exists. */
   history?: string | undefined;
   project?: { uniqId: string; name: string; source?: Source | undefined } | null | undefined;
   images?: ChatImage[] | undefined;
@@ -88,7 +88,7 @@ export interface ChatModel {
   label: string;
 }
 
-/** Claude Code is missing here: the page knows its models. */
+/** Claude Code is missing here, since the page knows its models. */
 export interface ChatModelLists {
   codex: ChatModel[];
   /** What each agent reported in its last turn. */
@@ -176,14 +176,14 @@ export interface ProjectFiles {
 }
 
 export const chat = {
-  /** Answers once the agent has started. A refusal fails the call, and no event follows it. */
+  /** Resolves once the agent has started. If the request is refused, the call fails and no event follows. */
   send: request('chat:send', record).as<(request: ChatRequest) => { ok: true }>(),
-  /** False when no turn of the chat runs. */
+  /** False when the chat has no turn that runs. */
   stop: request('chat:stop', text).as<(chatId: string) => boolean>(),
   /** False when the card no longer waits. Fails when the answer does not fit it. */
   answer: request('chat:answer', text, text, record).as<(chatId: string, promptId: string, answer: PromptAnswer) => boolean>(),
   prompts: request('chat:prompts').as<() => PendingPrompt[]>(),
-  /** Drops what the user has allowed "always" in the chat. */
+  /** Forgets what the user has always allowed in this chat. */
   forget: request('chat:forget', text).as<(chatId: string) => void>(),
   files: request('chat:files', text, text).as<(projectKey: string, query: string) => ProjectFiles>(),
   models: request('chat:models', text).as<(codexAccount?: string) => ChatModelLists>(),

@@ -15,7 +15,7 @@ export interface CheckpointChanges {
   files: { path: string; status: string }[];
   /** Unified diff text. */
   diff: string;
-  /** The list or the text is not whole. A revert still covers every change. */
+  /** The list or the text is incomplete. A revert still covers every change. */
   truncated: boolean;
 }
 

@@ -9,11 +9,11 @@ export type Source = (typeof SOURCES)[number];
 export const isSource = (value: unknown): value is Source => SOURCES.some(source => source === value);
 
 type Sourced = { source?: unknown } | null | undefined;
-/** How a record's server is read: records of the desktop server, and what was stored for it, may come without a source. */
+/** Records of the desktop server, and what was stored for it, may come without a source. */
 export const sourceOf = (record: Sourced): Source => (record?.source === SOURCE_V4 ? SOURCE_V4 : SOURCE_DESKTOP);
 export const isV4 = (record: Sourced): boolean => sourceOf(record) === SOURCE_V4;
 
-/** Ends the sentence in which an agent hears where its task or project is: numbers repeat, so its tools ask for the server. */
+/** Ends the sentence that tells an agent where its task or project is. Numbers repeat on both servers, so its tools need the server. */
 export function sourceRule(source: Source): string {
   const server = source === SOURCE_V4 ? 'v4 production' : 'the desktop server';
   return `on ${server}: pass source "${source}" on every Quorvel tool call.`;
@@ -30,7 +30,7 @@ export interface ApiRequest {
   source: Source;
 }
 
-/** The answer of a project server. Trouble is part of it, never an error. */
+/** The answer of a project server. A failure is a part of it, and throws no error. */
 export interface ApiResult {
   /** 200 to 299 with an empty or JSON body. */
   ok: boolean;
@@ -42,8 +42,8 @@ export interface ApiResult {
   error?: string;
   signedOut?: true;
   /**
-   * The server was never reached, so nothing was changed there. `not-connected` means that the user has not connected v4
-   * production: it has nothing to show then, and nothing is wrong.
+   * The request never reached the server, so nothing was changed there. `not-connected` means that the user has not connected v4
+   * production, which is no failure.
    */
   unsent?: true | 'not-connected';
 }
@@ -61,7 +61,7 @@ export interface AttachmentLimits {
 }
 export const BYTES_PER_MB = 1024 * 1024;
 
-/** As the server reads a name: ".htaccess" is all extension, "notes." has none. */
+/** Reads the extension as the server does: ".htaccess" is all extension, "notes." has none. */
 function attachmentExtension(name: string): string {
   const base = name.split(/[/\\]/).pop()!;
   return base.includes('.') ? base.split('.').pop()!.toLowerCase() : '';
@@ -69,7 +69,7 @@ function attachmentExtension(name: string): string {
 
 export const tooLargeToAttach = (limits: AttachmentLimits) => `The file is larger than the ${limits.maxFileSizeMb} MB limit.`;
 
-/** Why a file may not be attached, in the server's order; null when it may. */
+/** Why a file may not be attached, checked in the same order as on the server; null when it may. */
 export function attachmentProblem(limits: AttachmentLimits, name: string, size: number): string | null {
   const extension = attachmentExtension(name);
   if (size <= 0) return 'The file is empty.';
@@ -102,16 +102,10 @@ const server: Argument<Source> = { page: 'text', main: source => sourceOf({ sour
 
 export const data = {
   api: request('api:request', record).as<(request: ApiRequest) => ApiResult>(),
-  /**
-   * Asks where to save; answers when the file is there or the user has cancelled. The name is for a file
-   * whose server gives none.
-   */
+  /** Asks where to save the file. Resolves once it is there, or the user has cancelled. `name` is used if the server gives none. */
   downloadTaskFile: request('files:download', text, server, text).as<(filePath: string, source: Source, name?: string) => void>(),
   previewTaskFile: request('files:preview', text, server).as<(filePath: string, source: Source) => FilePreview>(),
-  /**
-   * Pictures from elsewhere come this way, because the browser shows them in the workbench only if their servers expressly
-   * agree, and few do.
-   */
+  /** Loads a picture from another site. The browser would show it in the workbench only if its server expressly agreed, and few do. */
   loadOutsidePicture: request('files:outside-picture', text).as<(address: string) => FilePreview>(),
   taskFileLimits: request('files:limits', server).as<(source: Source) => AttachmentLimits>(),
   uploadTaskFile: request('files:upload', record).as<(input: TaskFileUpload) => TaskFilesAfterUpload>(),

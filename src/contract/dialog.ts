@@ -12,7 +12,7 @@ export type DialogQuestion =
     }
   | { what: 'folder' | 'save'; title: string; folder: string; name: string; showHidden: boolean };
 
-/** The position of the pressed button, or what was chosen within a folder; null when dismissed. */
+/** The index of the pressed button, or what was chosen within a folder; null when the user closes the dialog. */
 export type DialogAnswer = number | { folder: string; names: string[] } | null;
 
 export interface FolderListing {

@@ -1,3 +1,3 @@
-/** Text as a part of the HTML that a server stores, in an attribute too. */
+/** Makes a text safe as a part of HTML, in attributes too. */
 export const escapeHtml = (text: string): string =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');

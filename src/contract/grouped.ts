@@ -1,4 +1,4 @@
-/** The groups stand in the order of their first entries. Node 20 has no `Map.groupBy`. */
+/** The groups are in the order of their first entries. Node 20 has no `Map.groupBy`. */
 export function grouped<T, Key>(list: Iterable<T>, keyOf: (item: T) => Key): Map<Key, T[]> {
   const groups = new Map<Key, T[]>();
   for (const item of list) {

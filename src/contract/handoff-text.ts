@@ -1,4 +1,4 @@
-// How handoffs stand in the wiki: on one page for each task, as action items whose text agents and screens read back.
+// How handoffs are stored in the wiki: on one page for each task, as action items whose text agents and screens read back.
 import { cut } from './text.js';
 
 export const HANDOFF_STATES = {
@@ -16,19 +16,19 @@ export const HANDOFF_STATE_KEYS = Object.keys(HANDOFF_STATES) as HandoffState[];
 
 export const HANDOFF_TITLE_PREFIX = 'Handoff: ';
 
-/** The wiki takes no longer ones. */
+/** The wiki accepts no longer titles. */
 const TITLE_MAX = 255;
 const ITEM_TEXT_MAX = 500;
-/** A project's short name may hold blanks, as in "QA 2-14". */
+/** A project's short name may contain spaces, as in "QA 2-14". */
 const ITEM = /^Handoff \[([^\]]+)\] (\S+|.+?-\d+) from ([^:]+): ([\s\S]*)$/;
 const AGENT_SEPARATOR = ' @ ';
 
 export const handoffTitle = (taskKey: string, title: string) => cut(`${HANDOFF_TITLE_PREFIX}${taskKey} ${title}`, TITLE_MAX);
 
-/** Without the signs that hold an item's text together. */
+/** Removes the characters that separate the parts of an item's text. */
 const nameInItem = (name: string) => name.replace(/[:[\]\s]+/g, ' ').trim();
 
-/** Who hands on: the first of the person's names that says anything, and the agent if there is one. */
+/** The sender of a handoff: the first of the person's names that is not blank, and the agent if there is one. */
 export function handoffSender(names: readonly (string | undefined)[], agent = ''): string {
   const person = names.map(name => nameInItem(name ?? '')).find(Boolean) ?? 'A teammate';
   return [person, nameInItem(agent)].filter(Boolean).join(AGENT_SEPARATOR);
@@ -38,7 +38,7 @@ export const handoffItemText = (state: HandoffState, taskKey: string, sender: st
   cut(`Handoff [${HANDOFF_STATES[state]}] ${taskKey} from ${sender}: ${nextStep}`, ITEM_TEXT_MAX);
 
 export interface HandoffText {
-  /** Null for a label of somebody else's. */
+  /** Null for a label that the app does not know. */
   state: HandoffState | null;
   stateLabel: string;
   taskKey: string;

@@ -1,22 +1,22 @@
-// Texts of people and agents are stored as HTML, or as they were typed: the server takes both.
+// Descriptions and comments are stored as HTML, or as they were typed: the server accepts both.
 import { escapeHtml } from './escape-html.js';
 
 /**
- * Code in Markdown, whose tags are only spoken of. A block has to begin a line, or three backticks in HTML would hide its end tags.
- * Without an end it reaches to the end of the text. Quoted lines count as code, since review notes quote it.
+ * Code in Markdown, whose tags are not markup. A block has to begin a line, or three backticks in HTML would hide its end tags. A
+ * block without an end reaches to the end of the text. Quoted lines count as code, since review notes quote it.
  */
 const CODE = /(?<=^|\n)[ \t]*(?:(`{3,})[^]*?(?:\1|$)|>.*)|`[^`\n]+`/g;
 const END_TAG = /<\/(p|div|ul|ol|li|strong|b|em|i|a|span|h[1-6]|pre|code|table|blockquote)\s*>/i;
 const EMPTY_TAG = /<(br|img)(\s[^>]*)?\/?>/i;
 
-/** In "the <div> is missing" a tag is only spoken of, and would vanish from the screen. HTML also ends its elements. */
+/** Whether a text is HTML, which has end tags. In "the <div> is missing", the tag is part of the text and must not vanish. */
 export function isHtml(text: string): boolean {
   const written = text.replace(CODE, '');
-  const tags = written.slice(0, written.lastIndexOf('>') + 1); // a long run of "<img " behind it would take seconds
+  const tags = written.slice(0, written.lastIndexOf('>') + 1); // a long run of "<img " after it would take seconds
   return END_TAG.test(tags) || EMPTY_TAG.test(tags);
 }
 
-/** For what was typed as plain text and is stored as HTML: it reads as it was typed, each line as a paragraph. */
+/** Converts typed text to HTML that looks the same. Each line becomes a paragraph. */
 export function typedToHtml(text: string): string {
   if (!text.trim()) return '';
   const paragraphOf = (line: string) => {
@@ -37,15 +37,12 @@ const withoutEntities = (text: string): string =>
 
 const ENDS_LINE = /^(?:br|\/(?:p|li|div|h\d|tr|pre))$/;
 
-/**
- * What HTML says, for agents: lines as they are seen, steps with their numbers, cells parted by " | ", and links with their
- * address, as in Markdown.
- */
+/** Converts HTML to text for agents: with the same lines, the numbers of steps, " | " between cells, and links as in Markdown. */
 export function textOfHtml(html: string): string {
-  // Beyond the last ">" no tag can end: a long run of "<" there would be searched once for each.
+  // No tag can end after the last ">". There, a long run of "<" would take very long to search.
   const end = html.lastIndexOf('>') + 1;
   let address = '';
-  /** The number of the next item in each list that is open, or 0 where it has points. */
+  /** The number of the next item in each open list, or 0 in a list without numbers. */
   const next: number[] = [];
 
   const textOfTag = (tag: string, written: string) => {
@@ -57,7 +54,7 @@ export function textOfHtml(html: string): string {
     if (name === '/a') return address && `](${address})`;
     if (name === 'ol' || name === 'ul') {
       next.push(name === 'ol' ? Number(/\sstart="(\d+)"/i.exec(tag)?.[1] ?? 1) : 0);
-      return '\n'; // it may follow the words of an item at once
+      return '\n'; // a list in an item may follow the item's text directly
     }
     if (name === '/ol' || name === '/ul') next.pop();
     if (name === 'li' && next.at(-1)) return `${next[next.length - 1]!++}. `;
@@ -66,7 +63,7 @@ export function textOfHtml(html: string): string {
   const text = html
     .slice(0, end)
     .replace(/(?:<\/p>\s*)?<\/t[dh]>\s*(?=<t[dh]\b)/gi, ' | ')
-    .replace(/(?<=<li[^<>]*>)\s+/gi, '') // or a paragraph in an item would stand below its number
+    .replace(/(?<=<li[^<>]*>)\s+/gi, '') // otherwise a paragraph in an item would begin below its number
     .replace(/<(\/?\w*)[^>]*>/g, textOfTag);
   return withoutEntities(text + html.slice(end))
     .replace(/\n{3,}/g, '\n\n')
@@ -76,8 +73,8 @@ export function textOfHtml(html: string): string {
 const CODE_OR_ENTITY = new RegExp(`${CODE.source}|&[#\\w]+;`, 'g');
 
 /**
- * A description or a comment as agents read it. What is no HTML was written as Markdown, and stays as it is. Only its entities,
- * which come from an editor that left no tag, are read as people see them.
+ * A description or a comment as agents read it. Text that is not HTML was written as Markdown and stays as it is, except for its
+ * entities, which an editor has added.
  */
 export function writtenText(stored: string): string {
   if (isHtml(stored)) return textOfHtml(stored);

@@ -5,7 +5,7 @@ export interface LiveStatus {
   origin: string;
   signedIn: boolean;
   user: { name: string; email: string } | null;
-  /** Why a connected v4 does not answer. */
+  /** Why v4 does not answer, although it is connected. */
   trouble?: string;
 }
 

@@ -2,11 +2,11 @@ import { type Argument, fields, flag, number, push, request, text } from './chan
 import type { PullRequestView } from './taskgit.js';
 import { cut } from './text.js';
 
-/** The newest commit of a task's pull request has not been tested on this machine. The task is the desktop server's. */
+/** The newest commit of a pull request has not been tested on this machine. Its task is on the desktop server. */
 export interface QaStartRequest {
   taskId: number;
   taskKey: string;
-  /** Of the QA agent that the task is assigned to. */
+  /** The id of the QA agent to which the task is assigned. */
   profileId: number;
   pr: PullRequestView;
   /** The commit to be tested: the head of the pull request. */
@@ -46,7 +46,7 @@ export const qa = {
   status: request('qa:status').as<() => QaStatus>(),
   setAuto: request('qa:set-auto', flag).as<(on: boolean) => QaStatus>(),
   checkNow: request('qa:check-now').as<() => QaStatus>(),
-  /** Answer each with `started`. */
+  /** The page reports each with `started`. */
   onStart: push('qa:start').of<QaStartRequest>(),
   started: request('qa:started', fields({ taskId: number, sha: text, ok: flag, error: reason })).as<
     (report: QaLaunchReport) => QaStatus

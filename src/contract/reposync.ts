@@ -1,4 +1,4 @@
-// Git Sync: where each linked repository stands against origin and GitHub. All times are epoch milliseconds.
+// Git Sync: how each linked repository compares with origin and GitHub. All times are epoch milliseconds.
 import { flag, request, text } from './channel.js';
 import type { GithubRepository, PullRequestView, RepositoryFacts } from './taskgit.js';
 
@@ -27,7 +27,7 @@ export interface CurrentBranchState {
   gone: boolean;
   ahead: number | null;
   behind: number | null;
-  /** Against origin's default branch; null when the clone lacks it. */
+  /** Compared with origin's default branch; null when the clone does not have it. */
   aheadOfDefault: number | null;
   behindDefault: number | null;
   tree: WorkingTreeCounts;
@@ -101,7 +101,7 @@ export interface RepoOverview {
   fetchError: string | null;
   builtAt: number;
   current: CurrentBranchState;
-  /** The local default branch against origin's copy of it. */
+  /** The local default branch compared with origin's. */
   defaultBranch: { name: string; exists: boolean; ahead: number | null; behind: number | null };
   /** The local branches with the newest commits. */
   branches: BranchRow[];
@@ -116,6 +116,6 @@ export interface RepoOverview {
 
 export const repoSync = {
   repos: request('reposync:repos').as<() => LinkedRepo[]>(),
-  /** The first look at a repository fetches; later ones answer the same overview unless `fetch` is set. */
+  /** The first call for a repository fetches. Later ones return the same overview unless `fetch` is set. */
   overview: request('reposync:overview', text, flag).as<(projectKey: string, fetch?: boolean) => RepoOverview>(),
 };

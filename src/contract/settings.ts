@@ -5,7 +5,7 @@ export const WIKI_PAGE_LIMIT_MIN = 5000;
 export const WIKI_PAGE_LIMIT_MAX = 200_000;
 export const WIKI_PAGE_LIMIT_DEFAULT = 20_000;
 
-/** The limit when it is allowed, in characters. Text counts as the decimal number that it spells. */
+/** The limit as a number, if it is allowed. It may come as text. */
 export function validWikiPageLimit(value: unknown): number | undefined {
   const limit = typeof value === 'string' && /^\s*[\d.]+\s*$/.test(value) ? Number(value) : value;
   const valid = Number.isInteger(limit) && Number(limit) >= WIKI_PAGE_LIMIT_MIN && Number(limit) <= WIKI_PAGE_LIMIT_MAX;
@@ -27,7 +27,7 @@ export interface SettingsSnapshot {
 export const settings = {
   settings: request('settings:get').as<() => SettingsSnapshot>(),
   setAgentTracking: request('settings:set-tracking', flag).as<(enabled: boolean) => void>(),
-  /** The menu and the Agent Board switch it too. */
+  /** The menu and the Agent Board can also switch it. */
   onAgentTracking: push('settings:tracking').of<boolean>(),
   setNotifications: request('settings:set-notifications', flag).as<(enabled: boolean) => boolean>(),
   setAgentWikiPageLimit: request('settings:set-wiki-page-limit', numberAsGiven).as<(limit: number) => number>(),

@@ -15,7 +15,7 @@ export const shell = {
   info: request('wb:info').as<() => WorkbenchInfo>(),
   openExternal: request('wb:open-external', text).as<(url: string) => void>(),
   signOut: request('wb:sign-out').as<() => void>(),
-  /** Loads the page anew, unless the user wants running work to go on. */
+  /** Reloads the page, unless the user wants running work to go on. */
   reload: request('wb:reload').as<() => void>(),
   setTheme: request('wb:set-theme', text).as<(theme: string) => { dark: boolean }>(),
   onThemeChanged: push('wb:theme-changed').of<{ dark: boolean }>(),

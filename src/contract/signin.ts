@@ -1,6 +1,6 @@
 import { push, request, text, type PageSide } from './channel.js';
 
-/** Redeems the one-time code of a sign-in. A page that failed to load from here is not asked for again. */
+/** The path that redeems the one-time code of a sign-in. A page that failed to load from here is not loaded again. */
 export const AUTH_EXCHANGE_PATH = '/desktop-auth/exchange';
 
 /** What the sign-in page shows. */

@@ -3,7 +3,7 @@ import { flag, message, push, request, text } from './channel.js';
 export interface FolderSize {
   path: string;
   bytes: number;
-  /** The folder was too big to measure whole: there is more. */
+  /** The folder was too large to measure completely, so there is more. */
   partial: boolean;
 }
 export interface FolderUsage extends FolderSize {
@@ -16,7 +16,7 @@ export interface VolumeInfo {
   path: string;
   total: number;
   free: number;
-  /** What is left for the user. */
+  /** The space that is left for the user. */
   available: number;
 }
 
@@ -98,10 +98,10 @@ export interface CleanupReport {
   error: string | null;
 }
 
-/** By their keys, what the page keeps from one start to the next. Null removes a value. */
+/** What the page keeps from one start to the next, by key. Null removes a value. */
 export type ValueChanges = Record<string, string | null>;
 
-/** Among the page's values after each sign-in, until the page knows who has signed in. */
+/** Is among the page's values after each sign-in, until the page knows who has signed in. */
 export const NEW_SIGN_IN_KEY = 'qv.signed-in-anew';
 
 export const storage = {
@@ -111,7 +111,7 @@ export const storage = {
   getTemplate: request('storage:get-template').as<() => TemplateInfo>(),
   /** The empty text brings back the built-in template. */
   setTemplate: request('storage:set-template', text).as<(text: string) => TemplateInfo>(),
-  /** What one step of the page has changed. It is stored as a whole or not at all. */
+  /** Saves the changes of one step of the page. They are stored as a whole or not at all. */
   save: message('storage:save').as<(changes: ValueChanges) => void>(),
   /** The last moment to send changes. */
   onQuitting: push('storage:quitting').of<undefined>(),

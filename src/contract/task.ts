@@ -1,6 +1,6 @@
 import { asGiven, countOrNothing, fields, text, textOrNothing } from './channel.js';
 
-/** How a task is named to everything that works on branches, worktrees and agents. */
+/** A task's name for everything that works on branches, worktrees and agents. */
 export interface TaskIdentity {
   taskUniqId: string;
   taskId?: number | undefined;
@@ -21,7 +21,7 @@ export const task = fields({
 export const taskKeyOf = (task: { case_no?: number; project?: { short_name?: string | null } | null }): string =>
   task.project?.short_name ? `${task.project.short_name}-${task.case_no}` : `#${task.case_no}`;
 
-/** In characters: the longest description that a new task can get, and as much as agents read of a longer one. */
+/** In characters: the longest description that a new task can have, and as much as agents read of a longer one. */
 export const DESCRIPTION_MAX = 20_000;
 
 /** The name of a task type that stands for bugs. Each project names its own types. */

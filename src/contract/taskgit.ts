@@ -6,7 +6,7 @@ export interface GithubRepository {
   repo: string;
 }
 
-/** The error for a linked folder that is in no repository. An agent then works in the folder itself. */
+/** The error for a linked folder that is not in a repository. An agent then works in the folder itself. */
 export const NOT_A_REPOSITORY = 'The project folder is not a git repository.';
 
 export interface RepositoryFacts {
@@ -33,7 +33,7 @@ export interface BranchList {
 export interface GhCliState {
   installed: boolean;
   authenticated: boolean;
-  /** There is a sign-in, of which GitHub has said nothing, or nothing good: the CLI does not tell these apart. */
+  /** The user has signed in, but GitHub has not confirmed it: it refused, or could not be reached. The CLI does not say which. */
   unconfirmed?: true;
   account: string | null;
 }
@@ -50,7 +50,7 @@ export interface LastCommit {
 
 /** Read-only facts about any folder. */
 export type GitSummary =
-  /** The problem is null where git works and finds no repository. */
+  /** `problem` is null if git works and finds no repository. */
   | { repo: false; problem: string | null }
   | {
       repo: true;
@@ -83,7 +83,7 @@ export interface TaskBranchState {
   lastCommit: LastCommit | null;
 }
 
-/** Where an agent can work on the branch. Null also during a rebase, for it would commit to none of the branches. */
+/** The folder in which an agent can work on the branch. Null also during a rebase, when its commits would belong to no branch. */
 export const agentFolderOf = ({ worktree, isUnfinished }: TaskBranchState): string | null => (isUnfinished ? null : worktree);
 
 export interface CheckCounts {
@@ -128,7 +128,7 @@ export interface BranchGithubState {
   isOutgrown: boolean;
 }
 
-/** `folder` is null when the project has no code folder that is there. Test `repo` to reach the rest of a state. */
+/** `folder` is null when the project has no code folder that exists. Test `repo` to reach the other fields of a state. */
 interface NoRepository {
   folder: string | null;
   repo: null;
@@ -137,11 +137,11 @@ export type TaskLocalState = TaskRepositoryState | NoRepository;
 export type TaskGitState = (TaskRepositoryState & BranchGithubState) | NoRepository;
 
 interface FolderSearch {
-  /** Why a linked folder is of no use just now. Its disk may not be connected. */
+  /** Why a linked folder cannot be used now. Its disk may not be connected. */
   missing: string | null;
-  /** The linked folder that the one repository in it has just replaced. */
+  /** The linked folder, if the app has just replaced it by the one repository that is in it. */
   detectedFrom: string | null;
-  /** The repositories in a linked folder that is none itself. */
+  /** The repositories in a linked folder that is not a repository itself. */
   candidates: string[];
 }
 export type TaskLocalAnswer = TaskLocalState & FolderSearch;
@@ -166,7 +166,7 @@ export interface AgentCheckout {
   branch: string | null;
   /** The task's pull request is merged, so `path` is the project's own folder. */
   merged?: true;
-  /** Says what the user has to read first. Nothing was checked out. */
+  /** What the user has to read first. Nothing was checked out. */
   unread?: string;
 }
 
@@ -184,7 +184,7 @@ const commit = fields({ paths: texts, removals: texts, message: text, push: flag
 export interface BranchOptions {
   base?: string | undefined;
   name?: string | undefined;
-  /** Made in a worktree unless this is exactly false. */
+  /** Created in a worktree unless this is exactly false. */
   worktree?: boolean;
 }
 const unlessFalse: Argument<boolean> = { page: 'asGiven', main: v => v !== false };
@@ -203,7 +203,7 @@ const pullRequest = fields({ branch: text, base: text, title: text, body: text, 
 export const MERGE_METHODS = ['squash', 'merge', 'rebase'] as const;
 export type MergeMethod = (typeof MERGE_METHODS)[number];
 
-/** The error for a merge of what the user has not seen. */
+/** The error for a merge with commits that the user has not seen. */
 export const NEW_COMMITS = 'The pull request has new commits. Look at them, then begin the merge anew.';
 
 export interface MergeInput {
@@ -230,7 +230,7 @@ export interface StatusEntry {
   conflicted: boolean;
 }
 
-/** Git has been told to stop tracking the file. If it is still on the disk and not ignored, it has a second entry, as a new one. */
+/** Git no longer tracks the file. If it is still on the disk and not ignored, it has a second entry, as an untracked file. */
 export const isStagedRemoval = ({ index, worktree }: StatusEntry): boolean => index === 'D' && worktree === ' ';
 
 export interface CommitLimits {
@@ -238,7 +238,7 @@ export interface CommitLimits {
   maxPaths: number;
 }
 
-/** Why a commit with this trimmed message and so many files is refused, or null. */
+/** Why a commit with this trimmed message and this number of files is refused, or null. */
 export function commitProblem(message: string, files: number, { maxMessage, maxPaths }: CommitLimits): string | null {
   if (!message) return 'Write a commit message.';
   if (message.length > maxMessage) return `Keep the commit message under ${maxMessage} characters.`;
@@ -259,7 +259,7 @@ export interface CommitResult {
   /** Abbreviated. */
   commit: string;
   pushed: boolean;
-  /** Why the push that was asked for failed; the commit stands. */
+  /** Why the requested push failed. The commit itself succeeded. */
   pushError: string | null;
 }
 
@@ -274,7 +274,7 @@ export interface ChangedFile {
   binary: boolean;
   /** Its diff is never sent: it is binary or too large. */
   omitted: boolean;
-  /** The whole diff was cut, so that of this file may be missing. */
+  /** The whole diff was cut, so that part or all of this file may be missing. */
   cut: boolean;
   untracked: boolean;
 }
@@ -301,7 +301,7 @@ export interface PullRequestCheck {
   workflow: string | null;
   state: string;
   bucket: CheckBucket;
-  /** To its run. */
+  /** The address of its run. */
   link: string | null;
 }
 
@@ -322,9 +322,9 @@ export interface RepoFilePreview {
 }
 
 export const taskGit = {
-  /** All of it, once GitHub has answered. */
+  /** The complete state, once GitHub has answered. */
   state: request('taskgit:state', text, task).as<OfTask<TaskGitAnswer>>(),
-  /** Without GitHub, which may take minutes. */
+  /** The state without GitHub, which may take minutes to answer. */
   localState: request('taskgit:local-state', text, task).as<OfTask<TaskLocalAnswer>>(),
   githubState: request('taskgit:github-state', text, text).as<(projectKey: string, branch: string) => BranchGithubState>(),
   diff: request('taskgit:diff', text, task, text).as<(projectKey: string, task: TaskIdentity, mode: string) => TaskDiffResult>(),

@@ -1,23 +1,23 @@
 import { message, push, record, request } from './channel.js';
 
-/** The start of a terminal: a known tool, never a command line. */
+/** Starts a terminal with a known tool, never with a command line. */
 export interface TerminalRequest {
   toolId: string;
   /** Absolute. */
   cwd?: string | undefined;
-  /** For an agent that takes one. */
+  /** The first prompt, for an agent that takes one. */
   prompt?: string | undefined;
-  /** Of a workspace tool that runs in a terminal. */
+  /** The session of a workspace tool that runs in a terminal. */
   session?: string | undefined;
   taskUniqId?: string | undefined;
   taskId?: number | undefined;
-  /** An agent's own session to go on with; `fork` leaves that one as it is. */
+  /** An agent's own session to continue. With `fork`, the agent continues a copy of it. */
   resume?: { id: string; fork: boolean } | undefined;
   model?: string | undefined;
   spinoffRef?: string | undefined;
   /** The agent may use its tools without asking. */
   autoApprove?: boolean | undefined;
-  /** The agent starts by itself, and nobody may be looking. */
+  /** The agent starts without the user's request, so nobody may be looking. */
   unasked?: boolean | undefined;
   account?: string | undefined;
   cols?: number | undefined;
@@ -29,12 +29,12 @@ export const DEFAULT_SHELL_ID = 'powershell';
 
 export interface CreatedTerminal {
   id: number;
-  /** The process of its program. */
+  /** The id of the program's process. */
   pid: number;
   name: string;
-  /** Where it really started. */
+  /** The folder in which it was really started. */
   cwd: string;
-  /** Tells the user what the agent has to do without. */
+  /** Tells the user what the agent will be missing. */
   notice?: string | undefined;
 }
 

@@ -1,13 +1,13 @@
-// The rules for what people write, whatever its language: where a text may be cut, and when two texts count as the same.
+// Rules for texts in all languages: where a text may be cut, and when two texts count as the same.
 
-// Made at their first use, or each start would wait for them.
+// Created at their first use, since they would slow down each start.
 let characters: Intl.Segmenter | undefined;
 let names: Intl.Collator | undefined;
 
-/** More UTF-16 units than any emoji takes. So only the text around a cut is looked at, and a tower of accents can be cut. */
+/** More UTF-16 units than any emoji takes. Only this much around a cut is checked, so a longer pile of accents can be cut. */
 const LONGEST_CHARACTER = 64;
 
-/** Where the character begins and ends that holds the unit at `place`. */
+/** The bounds of the character that contains the unit at `place`. */
 function characterAt(text: string, place: number): { start: number; end: number } {
   const from = Math.max(0, place - LONGEST_CHARACTER);
   characters ??= new Intl.Segmenter('en', { granularity: 'grapheme' });
@@ -18,8 +18,8 @@ function characterAt(text: string, place: number): { start: number; end: number 
 }
 
 /**
- * The beginning of a text, of at most `max` UTF-16 units. No character is halved: half an emoji makes the text unreadable for
- * a server or an agent, and an accent belongs to its letter.
+ * The beginning of a text, of at most `max` UTF-16 units. Never halves a character: half an emoji can make the whole text
+ * unreadable for a server or an agent.
  */
 export const cut = (text: string, max: number): string =>
   text.length > max ? text.slice(0, characterAt(text, max).start) : text;
@@ -32,28 +32,28 @@ export function cutStart(text: string, max: number): string {
   return text.slice(start === from ? start : end);
 }
 
-/** As `cut`, with three dots behind a text that was cut. */
+/** Like `cut`, with three dots after a text that was cut. */
 export const shorten = (text: string, max: number): string => (text.length > max ? `${cut(text, max)}...` : text);
 
 /**
- * A text as searches compare it: without accents, case or Unicode form, so that "cafe" finds "CAFÉ" however it was typed.
- * Other marks, as in Hindi or Japanese, are letters and stay.
+ * A text as searches compare it, without accents, case or Unicode form, so that "cafe" finds "CAFÉ". Other marks, as in Hindi or
+ * Japanese, are letters and stay.
  */
 export const searchForm = (text: string): string =>
   text
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
-    .toUpperCase() // in between, as "ß" and "SS", or the dotless "ı" and "I", only meet in capitals
+    .toUpperCase() // first to capitals, as "ß" and "SS", or "ı" and "I", match only there
     .toLowerCase()
     .normalize('NFC');
 
-/** A test for what was typed into a search field: whether one of the texts contains it. An empty field finds everything. */
+/** Returns a test for the text of a search field: whether one of the given texts contains it. An empty field finds everything. */
 export function searchFor(typed: string): (...texts: (string | null | undefined)[]) => boolean {
   const wanted = searchForm(typed.trim());
   return (...texts) => !wanted || texts.some(text => text && searchForm(text).includes(wanted));
 }
 
-/** The same test for entries with several words: each word that was typed has to occur, in any order. */
+/** The same for fields that can take several words: each word has to occur, in any order. */
 export function searchForWords(typed: string): (...texts: (string | null | undefined)[]) => boolean {
   const words = searchForm(typed).split(/\s+/);
   return (...texts) => {
@@ -71,14 +71,14 @@ export function compareNames(one: string, other: string): number {
 const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u;
 
 /**
- * Somebody's words inside a sentence of the app that is a plain string, as <bdi> does it in markup. An Arabic name at its start
- * would turn the whole sentence around, and one before a number would swallow that.
+ * Keeps a name's writing direction to the name, in a sentence that is a plain string, as <bdi> does in markup. An Arabic name at
+ * the start would reverse the whole sentence, and take a number after it along.
  */
 export const isolated = (text: string): string => (RIGHT_TO_LEFT.test(text) ? `\u2068${text}\u2069` : text);
 
-/** These reorder the text around them, so that a path, a command or a line of code reads other than it is. */
+/** These characters reorder the text around them, so that a path or a command looks like another one. */
 const DIRECTION_CONTROLS = /[\u202a-\u202e\u2066-\u2069]/g;
 
-/** Spells out the characters that reorder a text, such as "<U+202E>". */
+/** Replaces the characters that reorder a text by names such as "<U+202E>". */
 export const withVisibleControls = (text: string): string =>
   text.replace(DIRECTION_CONTROLS, control => `<U+${control.charCodeAt(0).toString(16).toUpperCase()}>`);

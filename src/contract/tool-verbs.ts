@@ -1,11 +1,11 @@
-// A tool of the bridge is named after what it does: "create_task". All that the app knows of it follows from that first word.
+// A tool of the bridge is named after what it does, as in "create_task". The app derives all its knowledge from that verb.
 
 export type VerbForms = readonly [order: string, running: string, done: string];
 
 interface Verb {
-  /** Read-only callers rest on this: a tool that changes anything must neither read nor search. */
+  /** Read-only access depends on this: a tool that changes anything must not be marked "read" or "search". */
   readonly does: 'read' | 'search' | 'create' | 'update' | 'delete';
-  /** How people are told of a call. Without them, the word stands as it is. */
+  /** The words in which the user is told of a call. Without them, the tool's own word is shown. */
   readonly forms?: VerbForms;
 }
 
@@ -31,10 +31,10 @@ const VERBS = {
   watch: { does: 'update' },
 } as const satisfies Record<string, Verb>;
 
-/** A tool whose verb the table lacks does not compile. */
+/** A tool whose verb is missing in the table does not compile. */
 export type ToolName = `${keyof typeof VERBS}_${string}`;
 
 const byWord: ReadonlyMap<string, Verb> = new Map(Object.entries(VERBS));
 
-/** Undefined for the tools of others, whose names may begin with anything. */
+/** Undefined for tools of other programs, whose names may begin with anything. */
 export const verbOf = (toolName: string): Verb | undefined => byWord.get(toolName.split('_', 1)[0]!);

@@ -2,7 +2,7 @@ import { flag, request, text, textOrNothing } from './channel.js';
 import { task, type TaskIdentity } from './task.js';
 import type { GitSummary, TaskWorktree } from './taskgit.js';
 
-// These values go onto an agent's command line, where a leading hyphen would make an option of them.
+// These values go onto an agent's command line, where a leading hyphen would turn them into options.
 export const MODEL_PATTERN = /^(?!-)[A-Za-z0-9._:/@-]{1,100}$/;
 export const RESUME_ID_PATTERN = /^(?!-)[A-Za-z0-9-]{8,64}$/;
 
@@ -31,7 +31,7 @@ export interface WorkspaceTool extends Tool {
   mode: 'terminal' | 'external';
 }
 
-/** What the app can start on this machine, and what it could if it were installed. */
+/** The tools that the app can start on this machine, and those that it could start if they were installed. */
 export interface ToolCatalogue {
   shells: Tool[];
   agents: AgentTool[];
@@ -46,19 +46,19 @@ export const tools = {
   toolIcons: request('tools:icons').as<() => ToolIconMap>(),
   launchExternal: request('tools:launch-external', text, textOrNothing).as<(toolId: string, cwd?: string) => { name: string }>(),
   /**
-   * Why no agent can start in the folder. Null when one can. An agent that is to work on a certain commit can start only where that
-   * is checked out and none of its files has changed.
+   * Why no agent can start in the folder; null when one can. An agent that is to work on a certain commit can start only where
+   * that commit is checked out and no file has changed.
    */
   agentStartProblem: request('tools:start-problem', text, textOrNothing).as<(folder: string, commit?: string) => string | null>(),
   /**
-   * Why no agent should start in the folder before its user knows of it: what the branch brings can run commands. A tool that is to
-   * start by itself also has to do so without a question. Null when nothing speaks against it.
+   * Why the user should be asked before an agent starts in the folder: the branch may bring commands that run. `unaskedTool` is a
+   * tool that starts by itself, and so has to start without a question of its own. Null when nothing speaks against it.
    */
   whyAskFirst: request('tools:why-ask-first', text, textOrNothing).as<(folder: string, unaskedTool?: string) => string | null>(),
-  /** What an agent can be given as typed: the text itself, or a line that names the file in its folder with the text. */
+  /** The line to type for an agent's prompt: the text itself, or one that names a file in the folder with the text. */
   agentPromptLine: request('tools:prompt-line', text, text).as<(prompt: string, folder: string) => string>(),
   git: request('git:info', text).as<(cwd: string) => GitSummary>(),
-  /** Null when the project has no folder and the user chooses none. */
+  /** Null when the project has no folder and the user does not choose one. */
   createTaskWorktree: request('git:create-worktree', text, task).as<
     (projectKey: string, task: TaskIdentity) => TaskWorktree | null
   >(),

@@ -2,28 +2,28 @@ import { push, request } from './channel.js';
 
 export interface UpdateState {
   status: 'idle' | 'downloading' | 'ready' | 'error';
-  /** Being downloaded or ready; null until one is seen. */
+  /** The version that is being downloaded or is ready; null until there is one. */
   version: string | null;
   percent: number;
   /** Release notes as plain text. */
   notes: string;
   /** Why the download failed. */
   error: string | null;
-  /** The user has asked for updates in the menu: a card that was closed shows itself again. */
+  /** The user has looked for updates in the menu, so a card that was closed opens again. */
   reveal?: boolean;
 }
 
 export interface UpdateCheck {
   /** "dev": this build cannot update itself. */
   result: 'dev' | 'updating' | 'current' | 'error';
-  /** The one that is on its way, else the installed one. */
+  /** The version that is being downloaded, else the installed one. */
   version: string;
   error?: string;
 }
 
 /** Work that a restart would stop. */
 export interface RunningCounts {
-  /** Home chat turns that are still answering. */
+  /** Turns in the Home chat that have not ended. */
   chats: number;
   /** Terminals with a running process. */
   terminals: number;

@@ -8,9 +8,9 @@ export interface UsageWindow {
   /** The used part of the limit, from 0 to 100. */
   usedPercent: number;
   windowMinutes: number | null;
-  /** Milliseconds since 1970, as all times here. */
+  /** Milliseconds since 1970, like all times here. */
   resetsAt: number | null;
-  /** The window has begun anew since the usage was recorded. */
+  /** The window has started again since the usage was recorded. */
   resetSinceUpdate: boolean;
 }
 
@@ -21,11 +21,11 @@ export interface LoginUsage {
   name: string;
   windows: UsageWindow[];
   updatedAt: number | null;
-  /** "unsupported" has no plan limits; "none" has nothing recorded. */
+  /** "unsupported" has no plan limits; "none" has no recorded usage. */
   status: 'none' | 'ok' | 'unsupported' | 'error';
   /** Why the usage could not be read. */
   error?: string;
-  /** The folder of the login, as it is shown. */
+  /** The folder of the login, as the app shows it. */
   home: string;
   account?: string | null;
   organization?: string | null;

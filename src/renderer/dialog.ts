@@ -1,4 +1,4 @@
-// Asks what the desktop has no dialog for: one of a few buttons, a folder, or where to save a file.
+// Shows a dialog that the desktop does not have: a question with buttons, or a choice of a folder or of where to save a file.
 import { sentenceOf } from '../contract/channel.js';
 import type { DialogAnswer, DialogQuestion, QvDialog } from '../contract/dialog.js';
 
@@ -26,7 +26,7 @@ function showMessage(q: DialogQuestion & { what: 'message' }): void {
   box.hidden = false;
   box.querySelector('h1')!.textContent = q.message;
   box.querySelector('p')!.textContent = q.detail;
-  // The first button, which does what was asked about, stands at the right end.
+  // The first button, which carries out the action, is at the right end.
   for (const [i, text] of [...q.buttons.entries()].toReversed()) {
     const button = addButton(text, () => answer(i), i === q.defaultId);
     if (i === q.defaultId) button.focus();

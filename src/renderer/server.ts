@@ -1,4 +1,4 @@
-// Frames one page of a server in a window of its own. A pop-up comes without an address: the app fills <main>.
+// Shows one page of a server in a window of its own. For a pop-up there is no address here: the app fills <main>.
 import type { ViewElement, ViewEvents } from '../contract/view.js';
 import { retryTarget } from './retry-target.js';
 
@@ -26,14 +26,14 @@ if (start) {
   const retry = () => {
     if (offline.hidden || again.disabled) return;
     again.disabled = true;
-    void view.load(target).catch(() => {}); // the next "failed" event reports it
+    void view.load(target).catch(() => {}); // the "failed" event reports it
   };
   again.addEventListener('click', retry);
   addEventListener('online', retry);
   setInterval(() => navigator.onLine && retry(), RETRY_MS);
 
   on('ready', () => {
-    if (offline.hidden) view.focus(); // people come here to type
+    if (offline.hidden) view.focus(); // the user opens this window to type
   });
   on('navigated', () => {
     waiting.hidden = offline.hidden = true;
@@ -45,7 +45,7 @@ if (start) {
     element('code').textContent = name;
     waiting.hidden = true;
     offline.hidden = again.disabled = false;
-    view.inert = true; // it is covered, so Tab must not stop in it
+    view.inert = true; // it is covered, so Tab must skip it
     again.focus();
   });
   view.setAttribute('src', start);

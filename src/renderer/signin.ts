@@ -13,7 +13,7 @@ const signInButton = element<HTMLButtonElement>('sign-in');
 const serverField = element<HTMLInputElement>('server');
 const serverForm = element('server-form');
 const message = element('message');
-/** An origin as people type it: without a scheme it means https. */
+/** An origin as people type it, without "https://". */
 const typed = (origin: string | undefined) => (origin ?? '').replace(/^https:\/\//, '');
 
 let state: SignInViewState | undefined;
@@ -49,14 +49,14 @@ function render(next: SignInViewState): void {
 }
 
 function showFailure(e: unknown): void {
-  showWaiting(false); // the message stands in the other view
+  showWaiting(false); // the message is in the other view
   showMessage(sentenceOf(e), true);
 }
 
 const chosenServer = () => (serverForm.hidden ? (state?.serverOrigin ?? '') : serverField.value);
 
 async function signIn(): Promise<void> {
-  if (signInButton.disabled) return; // a second attempt would open another page, and only that one could sign in
+  if (signInButton.disabled) return; // each attempt opens another page, and only the last one could sign in
   signInButton.disabled = true;
   try {
     render(await qvSignIn.start(chosenServer()));
@@ -68,11 +68,11 @@ async function signIn(): Promise<void> {
 
 signInButton.addEventListener('click', () => void signIn());
 element('again').addEventListener('click', e => {
-  if (e.detail < 2) void signIn(); // the second half of a double click on the button that was in its place
+  if (e.detail < 2) void signIn(); // ignores the second half of a double click on the button that was in this place
 });
 serverForm.addEventListener('submit', e => {
   e.preventDefault();
-  if (!state?.pending) void signIn(); // an Enter that was pressed before the browser has opened comes late
+  if (!state?.pending) void signIn(); // ignores a second Enter, pressed before the browser has opened
 });
 element('change').addEventListener('click', editServer);
 element('cloud').addEventListener('click', () => {

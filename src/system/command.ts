@@ -1,16 +1,16 @@
-// How to start a program that was found on the search path. On Windows that may be a batch file, which no system call runs.
+// How to start a program from the search path. On Windows that may be a batch file, which the system cannot run directly.
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 export interface Command {
   file: string;
   args: string[];
-  /** The arguments are quoted already: they go onto the Windows command line as they are, joined by blanks. */
+  /** The arguments are quoted already: they are joined by spaces to the Windows command line. */
   verbatim?: true;
 }
 
 const BATCH_FILE = /\.(cmd|bat)$/i;
-/** The last line of a shim that npm, pnpm or Yarn wrote: its target, relative to the shim, and then all arguments. */
+/** The last line of a shim by npm, pnpm or Yarn, with its target, relative to the shim, and then all arguments. */
 const SHIM_TARGET = /"%(?:dp0%|~dp0)\\?([^"%]+)"\s+%\*/;
 const SPECIAL_TO_CMD = /[()[\]%!^"`<>&|;, *?]/g;
 
@@ -32,7 +32,7 @@ function shimTarget(shim: string): Command | null {
 
 const escapeForCmd = (text: string) => text.replace(SPECIAL_TO_CMD, '^$&');
 
-/** Escaped twice, since the interpreter reads it again when the batch file hands it on. A line break would end the command. */
+/** Escapes twice, since the interpreter reads the argument again when the batch file passes it on. A line break would end the command. */
 function batchArgument(argument: string): string {
   const escaped = argument
     .replace(/[\r\n]+/g, ' ')
@@ -41,7 +41,7 @@ function batchArgument(argument: string): string {
   return escapeForCmd(escapeForCmd(`"${escaped}"`));
 }
 
-/** A shim is passed over for its target, so that no argument goes through the command interpreter unless it has to. */
+/** Starts the target of a shim directly, so that arguments go through the command interpreter only if they have to. */
 export function commandOf(program: string, args: readonly string[], platform = process.platform): Command {
   if (platform !== 'win32' || !BATCH_FILE.test(program)) return { file: program, args: [...args] };
   const target = shimTarget(program);

@@ -1,4 +1,4 @@
-// Saves what has to reach the disk even if it is full for a while: what fails is tried again.
+// Saves files that must reach the disk even if it is full for a while, by trying again.
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Signal } from './signal.js';
@@ -12,14 +12,14 @@ const whyNotSaved = ({ code, message }: NodeJS.ErrnoException) =>
 export type FileSaver = ReturnType<typeof createFileSaver>;
 
 export function createFileSaver() {
-  /** By its path, how each file is written that the disk has not taken yet. */
+  /** How to write each file that is not saved yet, by its path. */
   const unsaved = new Map<string, () => void>();
   const failed = new Signal<[sentence: string]>();
   const caughtUp = new Signal();
-  /** Runs from the first failure until everything is saved. */
+  /** Set from the first failure until everything is saved. */
   let retrying: NodeJS.Timeout | undefined;
 
-  /** Calls `write` at once, and again until it no longer throws. A newer one for the same file takes its place. */
+  /** Calls `write` now, and again until it no longer throws. A later call for the same file replaces it. */
   function keepTrying(path: string, write: () => void): void {
     try {
       write();
@@ -49,9 +49,9 @@ export function createFileSaver() {
         mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
         writeWhole(path, text);
       }),
-    /** Tries once more to write what is still missing on the disk; for the app's end. */
+    /** Tries once more to write what is not saved yet, as the app ends. */
     finish: retry,
-    /** Told at each attempt that fails. */
+    /** Called at each attempt that fails. */
     onFailed: failed.on,
     onCaughtUp: caughtUp.on,
   };

@@ -1,4 +1,4 @@
-/** What the files of each type begin with, a character for a byte. */
+/** The first bytes of each type's files, as characters. */
 const BEGINNINGS = {
   'image/png': /^\x89PNG/,
   'image/jpeg': /^\xff\xd8\xff/,
@@ -8,7 +8,7 @@ const BEGINNINGS = {
 
 export type ImageType = keyof typeof BEGINNINGS;
 
-/** By the bytes alone: whatever else says what a file is may be wrong, or a lie. Null for anything but such a picture. */
+/** The type of a picture by its bytes alone, since its name or header may be wrong or a lie. Null for anything else. */
 export function imageTypeOf(bytes: Uint8Array): ImageType | null {
   const beginning = Buffer.from(bytes.subarray(0, 12)).toString('latin1');
   return (Object.keys(BEGINNINGS) as ImageType[]).find(type => BEGINNINGS[type].test(beginning)) ?? null;

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 
-/** Links are followed. What cannot be looked at is no folder. */
+/** Follows links. False for a path that cannot be checked. */
 export function isFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory();

@@ -1,10 +1,10 @@
 import type { Readable } from 'node:stream';
 
 export interface LineReader {
-  /** Gets each line without its line feed. What stands after the last line feed comes when the stream ends. */
+  /** Called with each line, without its line feed. Text after the last line feed counts as a line when the stream ends. */
   onLine(line: string): void;
   maxChars: number;
-  /** A line has grown past `maxChars` and has not ended. Nothing more is read. */
+  /** Called when a line without an end is longer than `maxChars`. Nothing more is read. */
   onOverflow(): void;
 }
 
@@ -13,13 +13,13 @@ export function readLines(stream: Readable, { onLine, maxChars, onOverflow }: Li
   let unfinished = '';
 
   function read(chunk: string): void {
-    // Only the chunk is searched, so that a long line is not scanned again with each piece of it.
+    // Only the new chunk is searched, so that a long line is not scanned again and again.
     const lines = chunk.split('\n');
     lines[0] = unfinished + lines[0];
     unfinished = lines.pop()!;
     if (unfinished.length > maxChars) {
       unfinished = '';
-      stream.off('data', read); // it keeps flowing, so that the writer does not block
+      stream.off('data', read); // the stream keeps flowing, so that the writer does not block
       return onOverflow();
     }
     for (const line of lines) onLine(line);

@@ -1,4 +1,4 @@
-// Desktop entries of Linux, and how one becomes the program that links of a scheme open with.
+// Desktop entries of Linux, and how to make one the program that opens the links of a scheme.
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -6,7 +6,7 @@ import { realPath } from './real-path.js';
 import { run } from './run.js';
 import { writeWhole } from './write-file.js';
 
-/** Quotes only where the desktop entry rules ask for them: xdg-open cannot start a program whose name is quoted. */
+/** Quotes an argument only where the rules for desktop entries require it: xdg-open cannot start a program with a quoted name. */
 export function quoteExecArg(arg: string): string {
   const plain = arg.replaceAll('%', '%%');
   return /[\s"'\\<>~|&;$*?#()`]/.test(arg) ? `"${plain.replace(/["`$\\]/g, '\\$&')}"` : plain;
@@ -14,7 +14,7 @@ export function quoteExecArg(arg: string): string {
 
 const ASSOCIATIONS = '[Added Associations]';
 
-/** The list of the user's associations with one more, first in its line. */
+/** Adds an association to the user's list, as the first one of its type. */
 export function withAssociation(list: string, type: string, entry: string): string {
   const lines = list.split('\n');
   const header = lines.indexOf(ASSOCIATIONS);
@@ -33,10 +33,10 @@ export async function openLinksWith(entry: string, scheme: string): Promise<void
   const type = `x-scheme-handler/${scheme}`;
   const { ok } = await run('xdg-mime', ['default', entry, type], { timeLimit: 10_000 });
   if (!ok) return;
-  // A browser may leave its links to the desktop portal, which offers only programs that are associated with them, and
-  // not the default one: the user would read "No Apps available". Entries written by hand are in no cache of associations.
+  // A browser may leave links to the desktop portal. That offers only programs that are associated with them, not the default
+  // one, and would report "No Apps available". Entries that are written by hand are in no cache of associations.
   const config = process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config');
-  const file = realPath(join(config, 'mimeapps.list')); // a link into the user's dotfiles stays a link
+  const file = realPath(join(config, 'mimeapps.list')); // if the file is a link into the user's dotfiles, it stays one
   const list = await readFile(file, 'utf8').catch((e: NodeJS.ErrnoException) => (e.code === 'ENOENT' ? '' : null));
   if (list === null) return; // a list that cannot be read must not be replaced
   const wanted = withAssociation(list, type, entry);

@@ -1,4 +1,4 @@
-/** As `Promise.all` over a `map`, but with so many conversions at a time at most. */
+/** Like `Promise.all` over a `map`, but with a limit on the conversions that run at the same time. */
 export async function mapLimit<T, R>(items: T[], limit: number, convert: (item: T) => Promise<R>): Promise<R[]> {
   const results: R[] = [];
   const waiting = items.entries(); // shared, so that each item goes to one worker

@@ -52,6 +52,6 @@ test.each([
 ])('as with curl: %s', async (_, variable, url, count, no_proxy = '.other.example, corp.example,0.0.0.0/8') => {
   tunnels.length = 0;
   await followSystemNetwork({ SSL_CERT_FILE: cert, [variable]: `127.0.0.1:${portOf(proxy)}`, no_proxy });
-  await read(url).catch(() => {}); // most cannot be reached from here
+  await read(url).catch(() => {}); // most cannot be reached in a test
   expect(tunnels).toHaveLength(count);
 });

@@ -1,4 +1,4 @@
-// Makes `fetch` work in a company's network: it trusts what the system trusts, and follows the proxy variables.
+// Makes `fetch` work in a company's network, with the system's certificates and the proxy variables.
 import { readFile } from 'node:fs/promises';
 import { BlockList, isIP } from 'node:net';
 import { createSecureContext, rootCertificates } from 'node:tls';
@@ -11,7 +11,7 @@ const SYSTEM_BUNDLES = [
   '/etc/ssl/ca-bundle.pem',
   '/etc/ssl/cert.pem',
 ];
-/** No proxy can reach these. */
+/** Never reached through a proxy. */
 const LOOPBACK = 'localhost,127.0.0.0/8,::1';
 
 async function certificatesIn(file: string | undefined): Promise<string[]> {
@@ -19,7 +19,7 @@ async function certificatesIn(file: string | undefined): Promise<string[]> {
   return text.match(/-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g) ?? [];
 }
 
-/** Reads a list as curl does: a name stands for all below it too, and an address can be that of a network. */
+/** Reads a list as curl does: a name includes all names below it, and an address may be that of a network. */
 function hostsIn(list: string): (host: string) => boolean {
   const names: string[] = [];
   const networks = new BlockList();
@@ -38,18 +38,18 @@ function hostsIn(list: string): (host: string) => boolean {
 export async function followSystemNetwork(env: NodeJS.ProcessEnv): Promise<void> {
   const files = [...(env['SSL_CERT_FILE'] ? [env['SSL_CERT_FILE']] : SYSTEM_BUNDLES), env['NODE_EXTRA_CA_CERTS']];
   const all = [...rootCertificates, ...(await Promise.all(files.map(certificatesIn))).flat()];
-  // Most are in several lists, and each one takes time to read.
+  // Most certificates are in several lists, and each takes time to read.
   const ca = [...new Map(all.map(pem => [pem.replace(/\s/g, ''), pem])).values()];
   const tls = { secureContext: createSecureContext({ ca }) };
   const direct = new Agent({ connect: tls });
 
   const variable = (name: string) => env[name] || env[name.toUpperCase()] || '';
-  // A proxy is often named without its scheme.
+  // A proxy is often given without its scheme.
   const [httpProxy = '', httpsProxy = ''] = [variable('http_proxy'), variable('https_proxy') || variable('all_proxy')].map(
     proxy => (proxy && !proxy.includes('://') ? `http://${proxy}` : proxy),
   );
   setGlobalDispatcher(direct);
-  await fetch('data:,'); // Node.js loads its `fetch` at the first call, which would hold up the first real request
+  await fetch('data:,'); // Node.js loads its `fetch` at the first call, which would delay the first real request
   if (!httpProxy && !httpsProxy) return;
   const through = (uri: string) => uri && new ProxyAgent({ uri, requestTls: tls, proxyTls: tls });
   const proxies: Record<string, ProxyAgent | ''> = { 'http:': through(httpProxy), 'https:': through(httpsProxy) };

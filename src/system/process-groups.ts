@@ -1,4 +1,4 @@
-// Who is in front in a terminal, on systems that have process groups.
+// Finds the program in the foreground of a terminal, on systems that have process groups.
 import { readFile } from 'node:fs/promises';
 import { run } from './run.js';
 
@@ -17,7 +17,7 @@ function groupsFrom(ownText: string | undefined, foregroundText: string | undefi
 
 async function linuxGroups(pid: number): Promise<ProcessGroups | undefined> {
   const stat = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => '');
-  // The fields follow the program's name, which may itself hold blanks and parentheses.
+  // The fields follow the program's name, which may itself contain spaces and parentheses.
   const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
   return groupsFrom(fields[2], fields[5]);
 }
@@ -28,13 +28,13 @@ async function psGroups(pid: number): Promise<ProcessGroups | undefined> {
   return ok ? groupsFrom(own, foreground) : undefined;
 }
 
-/** Nothing when they cannot be read, or the process has no terminal. */
+/** Undefined when they cannot be read, or the process has no terminal. */
 export async function processGroups(pid: number): Promise<ProcessGroups | undefined> {
   if (!Number.isInteger(pid) || pid <= 0) return undefined;
   return process.platform === 'linux' ? linuxGroups(pid) : psGroups(pid);
 }
 
-/** Answers whether somebody got the signal. A negative id names a group; signal 0 only asks. */
+/** Returns whether a process got the signal. A negative id names a group; signal 0 only checks whether there is one. */
 export function sendSignal(id: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(id, signal);

@@ -1,4 +1,4 @@
-// Programs that start others: started so that all of them can be stopped together, also when the app exits or is killed.
+// Starts programs that start others, so that all of them can be stopped together, also when the app exits or is killed.
 import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { basename } from 'node:path';
 import { commandOf } from './command.js';
@@ -14,8 +14,8 @@ const pendingKills = new Set<number>();
 let isExitHooked = false;
 
 /**
- * An app that is killed cannot stop its programs, and they would work on unseen. So a shell waits on a pipe. A line tells
- * it that the program has ended; a pipe that closes without one, that the app has.
+ * Stops the program if the app is killed, which leaves no time to do it here. A shell waits on a pipe: if the program ends first,
+ * it gets a line; if the pipe closes without one, the app has gone.
  */
 function endWithApp(child: ChildProcess): void {
   const watcher = spawn('/bin/sh', ['-c', `read line || kill -TERM -${child.pid}`], {
@@ -23,12 +23,12 @@ function endWithApp(child: ChildProcess): void {
     stdio: stdioWithoutTerminals('pipe', 'ignore', 'ignore'),
     detached: true,
   });
-  watcher.on('error', () => {}).unref(); // the program can do without it
+  watcher.on('error', () => {}).unref(); // the program also runs without this
   watcher.stdin?.on('error', () => {});
   child.once('close', () => watcher.stdin?.end('\n'));
 }
 
-/** `env` is the program's whole environment. Outside Windows it leads a process group of its own. */
+/** `env` is the program's whole environment. Except on Windows, the program leads a process group of its own. */
 export function spawnTree(
   program: string,
   programArgs: readonly string[],
@@ -39,12 +39,12 @@ export function spawnTree(
   const stdio = stdioWithoutTerminals('pipe', 'pipe', 'pipe');
   const child = spawn(file, args, { cwd, env, stdio, detached, windowsHide: true, windowsVerbatimArguments: verbatim });
   if (!(child.stdin as typeof child.stdin | undefined)) {
-    child.on('error', () => {}); // the error is told here: its event comes too late for a caller that reads the streams
+    child.on('error', () => {}); // the error is thrown below: its event would come too late for a caller that reads the streams
     throw new Error(
       `${basename(program)} could not be started, as too many files are open on this computer. Close some and try again.`,
     );
   }
-  child.stdin.on('error', () => {}); // the program has gone, and its exit says why
+  child.stdin.on('error', () => {}); // the program has ended, and its exit says why
   if (detached && child.pid !== undefined) endWithApp(child);
   return child;
 }
@@ -53,12 +53,12 @@ function forceKill(leader: number): void {
   if (pendingKills.delete(leader)) sendSignal(-leader, 'SIGKILL');
 }
 
-/** Sends the pending SIGKILLs now: no timer fires after the app's exit. */
+/** Sends the pending SIGKILLs now, since no timer runs after the app's exit. */
 export function forcePendingKills(): void {
   for (const leader of pendingKills) forceKill(leader);
 }
 
-/** Returns at once. The group is signalled also when its leader has exited, since its children may live on. */
+/** Returns at once. The group gets the signal even if its leader has exited, since its children may still run. */
 export function killTree(child: ChildProcess): void {
   const { pid } = child;
   if (pid === undefined) return;

@@ -1,4 +1,4 @@
-// A program in a pseudo-terminal: no output is lost at its end, and nothing in its foreground outlives it.
+// Runs a program in a pseudo-terminal. No output is lost at its end, and nothing in its foreground outlives it.
 import { closeSync, constants, openSync } from 'node:fs';
 import type { ReadStream } from 'node:tty';
 import type { IPty } from '@lydell/node-pty';
@@ -7,10 +7,10 @@ import { processGroups, sendSignal } from './process-groups.js';
 import { Signal, sleep } from './signal.js';
 import { noteTerminalHandle, withoutDescriptorGaps } from './terminal-handles.js';
 
-/** What a program has to save its work after the hang-up. The app waits for it when it quits. */
+/** The time that a program has after the hang-up to save its work. The app waits for it when it quits. */
 const HANG_UP_GRACE_MS = 1500;
 const WATCH_MS = 20;
-/** Shells report an end by signal as this plus the signal's number. */
+/** When a signal has ended a program, shells report this plus the signal's number as its exit code. */
 const SIGNAL_EXIT_BASE = 128;
 const IS_WINDOWS = process.platform === 'win32';
 
@@ -22,7 +22,7 @@ export interface PseudoTerminalOptions extends Command {
   rows: number;
 }
 
-/** Loads the native library. The start itself is synchronous, so a caller can answer before the first output comes. */
+/** Loads the native library. The returned function is synchronous, so its caller can return before the first output arrives. */
 export async function loadPseudoTerminals(): Promise<(options: PseudoTerminalOptions) => PseudoTerminal> {
   const { spawn } = await import('@lydell/node-pty');
   return ({ file, args, verbatim, ...options }) =>
@@ -31,27 +31,27 @@ export async function loadPseudoTerminals(): Promise<(options: PseudoTerminalOpt
     );
 }
 
-/** While nobody has the program's side open, reading fails and what a short program wrote last is lost. */
+/** Keeps the program's side of the terminal open. If nobody did, the last output of a short program would be lost. */
 function holdOpen(pty: IPty): () => void {
   if (IS_WINDOWS) return () => {};
   try {
     const descriptor = openSync((pty as IPty & { ptsName: string }).ptsName, constants.O_RDWR | constants.O_NOCTTY);
     return () => closeSync(descriptor);
   } catch {
-    return () => {}; // the program runs all the same
+    return () => {}; // the program runs without this too
   }
 }
 
-/** After this long without output, everything has been read. */
+/** After this long without output, all has been read. */
 const SILENCE_MS = 50;
-/** More than the system keeps for a reader. What comes after that is from a program that was left in the background. */
+/** More than the system buffers. Output after that comes from a program that is still running in the background. */
 const REST_BYTES = 65_536;
-/** A program in the background may write little but for ever. A busy app reads at least 4 KB between two looks. */
+/** A program in the background may write a little now and then for ever, so there is a last check. */
 const MAX_LOOKS = 20;
 
 /**
- * The library closes its side 200 ms after the end of the program, read or not: on a busy machine the rest would be lost. So the
- * close waits until nothing more comes. However late the timer is, the event loop gets to read once more before the look.
+ * Keeps the library from closing the terminal while output arrives. By itself, it closes 200 ms after the end of the program, and
+ * on a busy machine loses the rest. `setImmediate` lets the event loop read before each check, however late the timer is.
  */
 function readToEnd(pty: IPty): void {
   if (IS_WINDOWS) return;
@@ -74,10 +74,10 @@ export class PseudoTerminal {
   readonly #data = new Signal<[text: string]>();
   readonly #exit = new Signal<[exitCode: number]>();
   #exited = false;
-  /** Runs while the output is paused. */
+  /** Set while the output is paused. */
   #watch: NodeJS.Timeout | undefined;
   onData = this.#data.on;
-  /** Comes after the last output. */
+  /** Called after the last output. */
   onExit = this.#exit.on;
 
   constructor(pty: IPty) {
@@ -120,7 +120,7 @@ export class PseudoTerminal {
     }
   }
 
-  /** Holds the program at its next write. Ends by itself with the program: the library closes 200 ms later, read or not. */
+  /** Makes the program wait at its next output. Ends by itself when the program ends, since the library closes soon after. */
   pause(): void {
     if (this.#watch || !this.alive) return;
     this.#pty.pause();
@@ -134,12 +134,12 @@ export class PseudoTerminal {
     this.#pty.resume();
   }
 
-  /** Hangs up, and kills what is still in the foreground after a short grace. What the user detached stays. Never fails. */
+  /** Hangs up, and after a short wait kills what is still in the foreground. Programs that the user has detached stay. Never fails. */
   async kill(): Promise<void> {
     this.resume();
     if (!this.alive) return;
     if (IS_WINDOWS) return this.#closeConsole();
-    // Asked before the hang-up: once the shell has gone, nobody knows what ran in front.
+    // Asked before the hang-up: once the shell has ended, the foreground program cannot be found.
     const { foreground = this.pid } = (await processGroups(this.pid)) ?? {};
     let groups = [...new Set([this.pid, foreground])];
     this.#pty.kill('SIGHUP');
@@ -148,7 +148,7 @@ export class PseudoTerminal {
       await sleep(WATCH_MS);
       groups = groups.filter(group => sendSignal(-group, 0));
     }
-    // A shell that ignores the hang-up may have gone on to its next command.
+    // A shell that ignores the hang-up may have started its next command.
     const latest = this.alive ? await processGroups(this.pid) : undefined;
     for (const group of [...groups, ...(latest ? [latest.foreground] : [])]) sendSignal(-group, 'SIGKILL');
   }

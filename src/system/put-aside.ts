@@ -1,6 +1,6 @@
 import { renameSync } from 'node:fs';
 
-/** Gives a file that cannot be read another name, since the user may want it back. Answers that name. */
+/** Renames a file that cannot be read, since the user may want it back. Returns the new name. */
 export function putAside(file: string): string {
   const aside = `${file}.unreadable-${new Date().toISOString().replaceAll(':', '-')}`;
   renameSync(file, aside);

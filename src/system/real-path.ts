@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs';
 
-/** The path with its links resolved; one that does not exist stays as it is. */
+/** Resolves the links in a path. A path that does not exist is returned unchanged. */
 export function realPath(path: string): string {
   try {
     return realpathSync(path);

@@ -1,9 +1,9 @@
-// Reads a file of which others decide what it is: a named pipe would never end, and a device might not either.
+// Reads a file that others may have replaced: reading a named pipe would never end, nor would some devices.
 import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
 
-/** A link put in the file's place since it was checked is not followed, and a named pipe does not hold the call up. */
+/** Does not follow a link that was put in the file's place since it was checked, and does not wait for a named pipe. */
 const OPEN_FLAGS = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
 export type RegularFile = { bytes: Buffer; problem?: undefined } | { problem: 'no regular file' | 'too large' };
@@ -15,7 +15,7 @@ export async function readRegularFile(path: string, maxBytes: number): Promise<R
     const found = await file.stat();
     if (!found.isFile()) return { problem: 'no regular file' };
     if (found.size > maxBytes) return { problem: 'too large' };
-    const bytes = await buffer(file.createReadStream({ end: maxBytes, autoClose: false })); // one byte more, for it may have grown
+    const bytes = await buffer(file.createReadStream({ end: maxBytes, autoClose: false })); // one byte more, to notice that it has grown
     return bytes.length > maxBytes ? { problem: 'too large' } : { bytes };
   } finally {
     await file.close();

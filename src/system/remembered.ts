@@ -4,14 +4,14 @@ interface Asked<T> {
 }
 
 /**
- * Asks with `ask`, and keeps each answer for `lifetime` milliseconds after it came. Whoever asks the same until then shares it.
- * A failure is not kept.
+ * Calls `ask`, and keeps each result for `lifetime` milliseconds after it came. Calls with the same arguments share it until
+ * then. A failure is not kept.
  */
 export function remembered<A extends string[], T>(lifetime: number, ask: (...args: A) => Promise<T>, now = () => Date.now()) {
   const kept = new Map<string, Asked<T>>();
   const keyOf = (args: string[]) => args.join('\0');
 
-  /** An answer that has not come yet is never old. The clock may have been set back. */
+  /** A result that has not come yet is never old. The clock may have been set back. */
   const isOld = ({ cameAt }: Asked<T>) => cameAt !== undefined && Math.abs(now() - cameAt) >= lifetime;
 
   function dropOld(): void {
@@ -34,7 +34,7 @@ export function remembered<A extends string[], T>(lifetime: number, ask: (...arg
     return asked.answer;
   }
 
-  /** Without arguments, all answers are forgotten. */
+  /** Without arguments, forgets all results. */
   const forget = (...args: A | []) => (args.length > 0 ? kept.delete(keyOf(args)) : kept.clear());
   return Object.assign(recall, { forget });
 }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { launch, run, type RunOptions, type RunResult } from './run.js';
 
-/** This loop ends only when its error output is no longer read. */
+/** This loop ends only when nobody reads its error output any more. */
 const HOLD_OUTPUT = 'while echo >&2; do sleep 1; done';
 
 test.each<[what: string, program: string, args: string[], options: RunOptions, result: Partial<RunResult>]>([

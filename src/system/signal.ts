@@ -1,4 +1,4 @@
-/** Takes a listener away again. */
+/** Removes a listener. */
 export type Off = () => void;
 
 /** A list of listeners. */
@@ -19,7 +19,7 @@ export class Signal<A extends unknown[] = [], R = void> {
   }
 }
 
-/** Resolves when it is next emitted. */
+/** Resolves when the signal is next emitted. */
 export function next(s: { on(f: () => void): Off }): Promise<void> {
   return new Promise(resolve => {
     const off = s.on(() => {
@@ -29,7 +29,7 @@ export function next(s: { on(f: () => void): Off }): Promise<void> {
   });
 }
 
-/** Asks all listeners at once, and answers whether every one of them agreed. */
+/** Calls all listeners at once, and returns whether every one of them agreed. */
 export async function allAgree(s: Signal<[], boolean | Promise<boolean>>): Promise<boolean> {
   return (await Promise.all(s.emit())).every(Boolean);
 }

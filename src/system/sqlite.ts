@@ -3,12 +3,12 @@ import { createRequire } from 'node:module';
 import type * as Sqlite from '@photostructure/sqlite';
 
 export type Row = Record<string, unknown>;
-/** All rows of a statement with `?` parameters. */
+/** Returns all rows of a statement with `?` parameters. */
 export type Query = (sql: string, ...parameters: (string | number)[]) => Row[];
 
 const require = createRequire(import.meta.url);
 
-/** All queries of `work` see one state of the database. Throws at once when it is locked: a writer is never waited for. */
+/** All queries of `work` see the same state of the database. Throws at once if it is locked, instead of waiting for a writer. */
 export function readDatabase<T>(path: string, work: (query: Query) => T): T {
   const { DatabaseSync } = require('@photostructure/sqlite') as typeof Sqlite; // native, so it loads on first use
   const database = new DatabaseSync(path, { readOnly: true, timeout: 0 });
@@ -21,7 +21,7 @@ export function readDatabase<T>(path: string, work: (query: Query) => T): T {
       return statement.all(...parameters) as Row[];
     });
   } finally {
-    // The connection lives on until its statements are collected, and must hold no lock meanwhile.
+    // The connection stays open until its statements are garbage collected, and must hold no lock until then.
     if (database.isTransaction) database.exec('ROLLBACK');
     database.close();
   }

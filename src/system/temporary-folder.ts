@@ -1,19 +1,19 @@
-// Folders of the app in the system's temporary folder. They hold what only the user may see, so none outlives the app for long.
+// The app's own folders in the system's temporary folder. Their content is private, so none outlives the app for long.
 import { lstatSync, mkdtempSync, readdirSync, rmSync, type Stats } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** How the names begin, by what the folder is for. */
+/** The beginnings of their names, by their use. */
 const PREFIXES = { index: 'qv-checkpoint-', recording: 'qv-voice-' };
-/** No work in such a folder takes this long, so one that is older belongs to an app that was killed. */
+/** No work in such a folder takes this long, so an older one was left by an app that was killed. */
 const LEFT_AFTER_MS = 60 * 60 * 1000;
 
 const inUse = new Set<string>();
 process.once('exit', () => inUse.forEach(removeOwnFolder));
 
 /**
- * All users of the machine may write to the temporary folder. While a folder of theirs is being emptied, they could put a link to
- * this user's files in the place of a part of it; and what lies there would be theirs.
+ * Returns null for a folder of another user. All users can write to the temporary folder. While the app empties a folder of
+ * theirs, they could replace a part of it by a link to this user's files, which would then be deleted.
  */
 export function ownFolder(path: string): Stats | null {
   const found = lstatSync(path, { throwIfNoEntry: false });
@@ -25,7 +25,7 @@ function ignoringFailure(cleanUp: () => void): void {
   try {
     cleanUp();
   } catch {
-    // What stays is tried again in a later run.
+    // A later run tries again.
   }
 }
 
@@ -36,7 +36,7 @@ export function removeOwnFolder(path: string): void {
   });
 }
 
-/** Removes the app's own folders with such a name that have not changed since then. */
+/** Removes the app's folders with this beginning of their names that have not changed since that time. */
 export function removeOldFolders(parent: string, prefix: string, unchangedSince: number): void {
   ignoringFailure(() => {
     const paths = readdirSync(parent).flatMap(name => (name.startsWith(prefix) ? join(parent, name) : []));
@@ -47,12 +47,12 @@ export function removeOldFolders(parent: string, prefix: string, unchangedSince:
   });
 }
 
-/** For the start of the app. */
+/** Called at the start of the app. */
 export function removeLeftFolders(parent: string, now: number): void {
   for (const prefix of Object.values(PREFIXES)) removeOldFolders(parent, prefix, now - LEFT_AFTER_MS);
 }
 
-/** The folder is there until the work has ended, or the app. */
+/** Provides a folder until the work or the app has ended. */
 export async function withTemporaryFolder<T>(
   parent: string,
   purpose: keyof typeof PREFIXES,

@@ -12,7 +12,7 @@ const place = { cwd: '/', env: { PATH: '/usr/bin:/bin' } };
 const spawnTerminal = await loadPseudoTerminals();
 const shellTerminal = (...args: string[]) => spawnTerminal({ file: '/bin/sh', args, cols: 200, rows: 50, ...place });
 
-/** Each way to start a program, which then lists its descriptors. */
+/** Each way to start a program. The program then lists its open descriptors. */
 const STARTS: Record<string, () => Promise<string>> = {
   run: async () => (await run('/bin/sh', ['-c', LIST])).out,
   spawnTree: () => text(spawnTree('/bin/sh', ['-c', LIST], place).stdout),
@@ -31,7 +31,7 @@ const STARTS: Record<string, () => Promise<string>> = {
 };
 
 test.runIf(process.platform === 'linux').each(Object.keys(STARTS))('%s: the program holds no other terminal', async name => {
-  // In the app, sockets and files that were closed since leave unused numbers below a terminal's handle.
+  // In the app, closed sockets and files leave unused numbers below a terminal's handle.
   const closedSince = Array.from({ length: 30 }, () => openSync('/dev/null', 'r'));
   const other = shellTerminal();
   onTestFinished(() => other.kill());
