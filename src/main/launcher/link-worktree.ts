@@ -1,20 +1,11 @@
 // The worktree in which a start link's agent works. Nothing is fetched or pushed.
-import { resolve } from 'node:path';
 import type { TaskWorktree } from '../../contract/taskgit.js';
 import { originRef } from '../git/refs.js';
-import { run } from '../git/run.js';
 import { findTaskBranch } from '../git/task/branch.js';
 import { nameWithTitle, unclaimedName } from '../git/task/naming.js';
 import { createTaskWorktree } from '../git/task/worktree.js';
 
 const BRANCH_PREFIX = 'qv/';
-const GIT_TIMEOUT_MS = 30_000;
-
-/** The top-level folder of the repository around a folder; null outside one. */
-export async function repoRoot(folder: string): Promise<string | null> {
-  const { ok, stdout } = await run('git', folder, ['rev-parse', '--show-toplevel'], GIT_TIMEOUT_MS);
-  return ok && stdout ? resolve(stdout) : null;
-}
 
 /** Such as "qv/ABC-12-creme-brulee-fix-login". */
 export const branchName = (taskKey: string, title: string): string =>

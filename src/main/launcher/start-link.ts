@@ -8,11 +8,11 @@ import type { Agents } from '../agents/agents.js';
 import type { Collector } from '../collector/collector.js';
 import { deviceRequest } from '../collector/device-token.js';
 import { writeMarker } from '../git/marker.js';
-import { repositoryProblem } from '../git/repository.js';
+import { repositoryProblem, topFolder } from '../git/repository.js';
 import { reasonOf } from '../servers/api-bridge.js';
 import { tryParse } from '../servers/urls.js';
 import type { Settings } from '../settings.js';
-import { branchName, ensureWorktree, repoRoot } from './link-worktree.js';
+import { branchName, ensureWorktree } from './link-worktree.js';
 import { openTerminal } from './user-terminal.js';
 
 const TASK_REF_PATTERN = /^[A-Za-z0-9-]{1,64}$/;
@@ -91,7 +91,7 @@ export function createStartLinks({ agents, collector, settings, dialogs }: Start
     for (;;) {
       const folder = await dialogs.openFolder({ title: `Choose the git repository for ${projectName}` });
       if (!folder) return null;
-      const root = await repoRoot(folder);
+      const root = await topFolder(folder);
       if (root) {
         settings.set({ [REPOS_KEY]: { ...rememberedRepos(), [projectUniqId]: root } });
         return root;
@@ -104,7 +104,7 @@ export function createStartLinks({ agents, collector, settings, dialogs }: Start
   /** Asks whether to start, and answers the repository in which to do so. Null when the user cancels. */
   async function confirmedRepo(task: LinkedTask, label: string): Promise<string | null> {
     const remembered = textOf(rememberedRepos()[task.projectUniqId]);
-    let root = (remembered && (await repoRoot(remembered))) || (await chooseRepo(task));
+    let root = (await topFolder(remembered)) ?? (await chooseRepo(task));
     while (root) {
       const pressed = await dialogs.message({
         kind: 'info',
