@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, symlinkSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { newFolder, writeFiles } from '../../../dev/test-folder.js';
@@ -53,6 +53,13 @@ test('a look at a repository starts no program that it names, also not one of a 
   expect(await repository(hidden)).toBeNull();
   await expect(readStatus(hidden, 'normal')).rejects.toThrow('bare repository');
   expect(existsSync(ran)).toBe(false);
+
+  git(shop, 'config', 'core.fsmonitor', 'true'); // the watcher that comes with git
+  const trace = join(folder, 'trace');
+  vi.stubEnv('GIT_TRACE2_EVENT', trace);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await readStatus(shop, 'normal');
+  expect(readFileSync(trace, 'utf8').match(/"event":"start"|"category":"fsmonitor"/g)).toEqual(['"event":"start"']);
 });
 
 test('the default branch is that of origin; without origin it is main, master or one that is no task', async () => {

@@ -33,37 +33,29 @@ export interface CommandResult {
   stderr: string;
 }
 
-/** These also look at the files of the checkout. */
-const LOOKING = ['status', 'diff', 'diff-index', 'diff-tree', 'ls-files'];
-/** All others may run the repository's hooks, which would inherit the options of `harmless`, and can break on them. */
-const READING = [...LOOKING, 'rev-parse', 'cat-file', 'log', 'for-each-ref', 'merge-base', 'rev-list'];
+/** These only read. All others may run the repository's hooks, which would inherit the options below, and can break on them. */
+const READING = [
+  ...['status', 'diff', 'diff-index', 'diff-tree', 'ls-files'],
+  ...['rev-parse', 'cat-file', 'log', 'for-each-ref', 'merge-base', 'rev-list'],
+];
+/**
+ * With these, a command that only reads runs nothing that the repository brings: no folder among its files passes for a repository
+ * with settings of its own, and no program starts to watch the files.
+ */
+const HARMLESS = ['-c', 'safe.bareRepository=explicit', '-c', 'core.fsmonitor=false'];
 
 const commandOf = (args: readonly string[]) => args.find((arg, i) => !arg.startsWith('-') && args[i - 1] !== '-c') ?? '';
-
-/**
- * Options with which a command that only reads runs nothing that the repository brings: no folder among its files passes for a
- * repository with settings of its own, and no program of the settings watches the files. Git's own watcher goes on.
- */
-async function harmless(args: readonly string[], options: RunOptions): Promise<string[]> {
-  const command = commandOf(args);
-  if (!READING.includes(command)) return [];
-  const noHiddenRepository = ['-c', 'safe.bareRepository=explicit'];
-  if (!LOOKING.includes(command)) return noHiddenRepository;
-  const asked = [...noHiddenRepository, 'config', '--type=bool', 'core.fsmonitor']; // a program is no such value
-  const { out } = await runProgram('git', asked, { ...options, input: '' });
-  return out.trim() === 'true' ? noHiddenRepository : [...noHiddenRepository, '-c', 'core.fsmonitor=false'];
-}
 
 /** The one place where git and gh are started. It never fails, and leaves the output as it came. */
 export async function runRaw(
   program: 'git' | 'gh',
   folder: string,
   args: readonly string[],
-  { env, input, timeLimit = LOCAL_TIMEOUT_MS, outputLimit = MAX_OUTPUT_BYTES }: CommandOptions = {},
+  { env, timeLimit = LOCAL_TIMEOUT_MS, outputLimit = MAX_OUTPUT_BYTES, ...options }: CommandOptions = {},
 ): Promise<RunResult> {
-  const options = { cwd: folder, env: { ...OWN_ENVIRONMENT, ...env }, timeLimit, outputLimit };
-  const before = program === 'git' ? await harmless(args, options) : [];
-  return runProgram(program, [...before, ...args], { ...options, input: input ?? '' });
+  const before = program === 'git' && READING.includes(commandOf(args)) ? HARMLESS : [];
+  const ownOptions = { cwd: folder, env: { ...OWN_ENVIRONMENT, ...env }, timeLimit, outputLimit };
+  return runProgram(program, [...before, ...args], { ...options, ...ownOptions });
 }
 
 /** Never fails. Output is trimmed at both ends. */
