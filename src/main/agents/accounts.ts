@@ -1,4 +1,4 @@
-// Further logins of Claude Code and Codex, each a configuration folder of its own. No file in such a folder is opened here.
+// Further logins of Claude Code and Codex, each with a configuration folder of its own. The app opens no file in such a folder.
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
@@ -19,10 +19,10 @@ export const ACCOUNT_LIMITS: AccountLimits = { maxAccounts: MAX_ACCOUNTS, maxLab
 
 type Kind = AgentWith<'accountVariable'>;
 
-/** For messages, as in "Claude Code or Codex". */
+/** For messages, such as "Claude Code or Codex". */
 const KIND_NAMES = new Intl.ListFormat('en-GB', { type: 'disjunction' }).format(agentsWith('accountVariable').map(agentName));
 
-/** A folder can be an account of the tool when it holds any of the markers. */
+/** A folder can be an account of the tool if it contains any of the markers. */
 const ACCOUNT_FOLDERS: Record<Kind, { markers: string[]; pickerTitle: string; misfit: string }> = {
   claude: {
     markers: ['.claude.json', 'settings.json', 'projects', 'statsig'],
@@ -84,7 +84,7 @@ export function createAccounts({ settings, dialogs, getWindow }: AccountOptions)
       const dir = resolve(chosen);
       const problem = folderProblem(kind, dir);
       if (problem) throw new Error(problem);
-      refuseWhenFull(); // the list may have changed while the picker was open
+      refuseWhenFull(); // another account may have been added while the picker was open
       const accounts = listAccounts();
       if (accounts.some(other => other.kind === kind && resolve(other.dir) === dir))
         throw new Error('That folder is already an account.');
@@ -100,7 +100,7 @@ export function createAccounts({ settings, dialogs, getWindow }: AccountOptions)
       return kept.length < accounts.length;
     },
 
-    /** The environment variable that makes a child process use an account. `cli` is null for a shell, which takes any account. */
+    /** The environment variable by which a child process uses an account. `cli` is null for a shell, which takes any account. */
     accountEnv(cli: string | null, accountId: string | undefined): Environment {
       if (!accountId) return {};
       const account = listAccounts().find(({ id }) => id === accountId);

@@ -24,7 +24,7 @@ function machineWith(...commands: string[]) {
   const env = { HOME: home, PATH: '/usr/bin:/bin' };
   const dialogs = { openFolder: () => state.pick() };
   const agents = createAgents({ settings, dialogs, getWindow: () => null, env, home, now: () => state.now });
-  /** What the app was started with beside its home folder and its search path. */
+  /** The environment of the app, in addition to its home folder and search path. */
   const startWith = (variables: object) => {
     for (const each of [env, agents.env, agents.shellEnv]) Object.assign(each, variables);
   };

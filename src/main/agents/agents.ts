@@ -1,4 +1,4 @@
-// What the app knows of the agent tools on this machine: which are there, how to start each, and under which login.
+// What the app knows of the agent tools on this machine: which are installed, how to start each, and with which login.
 import { createAccounts, type AccountOptions } from './accounts.js';
 import { createDetection, type DetectionOptions } from './detection.js';
 import { createLauncher } from './launch.js';
@@ -23,7 +23,7 @@ export function createAgents({ settings, dialogs, getWindow, env, home, now = Da
     toolIcons: createToolIcons(detection),
     providerUsage: createProviderUsage({ ...detection, listAccounts: accounts.listAccounts, home, now }),
     cleanupOpenCodeConfigs,
-    /** Where a terminal starts when it is given no folder. */
+    /** The folder of a terminal that is started without one. */
     defaultCwd: () => home,
   };
 }

@@ -1,4 +1,4 @@
-// What speaks against an agent that starts before its user has looked at the branch, or by itself, with nobody there to answer.
+// Why the user should be asked before an agent starts, if the branch may be new to the user, or nobody may be there to answer.
 import { agentName } from '../../contract/agent-tools.js';
 import { changesProblem } from '../git/commit-problem.js';
 import { repository } from '../git/repository.js';
@@ -15,13 +15,13 @@ async function trustProblem(toolId: string, folder: string, machine: Machine): P
   return place && `${agentName(toolId)} has yet to ask you whether it can trust ${place}. Start it there yourself once.`;
 }
 
-/** In a sentence for the user. Null when nothing does. */
+/** Returns a sentence for the user, or null when nothing speaks against the start. */
 export async function whyAskFirst(folder: string, unaskedTool: string | undefined, machine: Machine): Promise<string | null> {
   const repo = await repository(folder);
   const settings = repo && (await unreadSettings(repo));
   if (settings) return settings;
   if (!unaskedTool) return null;
-  const changes = repo && (await changesProblem(folder)); // somebody may be at work there
+  const changes = repo && (await changesProblem(folder)); // the user may be working there
   if (changes) return changes;
   return rulesProblem(await taskAgentRules(folder)) ?? trustProblem(unaskedTool, folder, machine);
 }

@@ -1,4 +1,4 @@
-// An agent's first prompt: the repository's rules for it, and the file that holds it when a command line cannot.
+// An agent's first prompt: the repository's rules for agents, and a file for a prompt that does not fit on a command line.
 import { lstatSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { cut } from '../../contract/text.js';
@@ -7,7 +7,7 @@ import { AGENT_FILES_DIR } from '../git/marker.js';
 import { ownFolder, readRepositoryFile, type FileProblem } from '../git/repository-files.js';
 import { findTopFolder } from '../git/repository.js';
 
-/** How the prompt of an agent begins whose brief is in a file. */
+/** The beginning of a prompt that leads to a brief in a file. */
 export const BRIEF_POINTER = 'Read your full brief in';
 const TASK_RULES_FILE = '.claude/task-agent.md';
 const TASK_RULES_MAX_CHARS = 8000;
@@ -25,7 +25,7 @@ const REFUSALS: Record<Exclude<FileProblem, 'missing'>, string> = {
 export interface TaskRules {
   /** Empty when the folder's repository has none. */
   text: string;
-  /** Says which rules are there and were not read, and why. */
+  /** Which rules exist but could not be read, and why. */
   refusal?: string;
 }
 
@@ -49,7 +49,7 @@ function removeOldBriefs(briefs: string, now: number): void {
   }
 }
 
-/** Answers the file's name. Two launches in one millisecond get a file each. */
+/** Returns the name of the new file. Two starts in the same millisecond get a file each. */
 function writeBrief(briefs: string, text: string, now: number): string {
   for (let number = now; ; number++) {
     const name = `${BRIEF_PREFIX}${number}.md`;
@@ -63,8 +63,8 @@ function writeBrief(briefs: string, text: string, now: number): string {
 }
 
 /**
- * The prompt as one line, since a command line on Windows cannot carry a line break. An agent takes that line as typed by the
- * user, and reads each file that it names as "@path" at once; in a brief, the same words are only words.
+ * Returns the prompt as one line, since a command line on Windows cannot contain a line break. A longer prompt goes into a file.
+ * So does one with "@": on the command line, an agent would load each file that is named as "@path".
  */
 export async function promptLine(prompt: string, folder: string, now: number, maxChars = Infinity): Promise<string> {
   if (prompt.length <= maxChars && !/[\n@]/.test(prompt)) return prompt;

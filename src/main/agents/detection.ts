@@ -15,14 +15,14 @@ const CACHE_TTL_MS = 60_000;
 
 export type Detection = ReturnType<typeof createDetection>;
 
-/** The paths of installed commands, by their names. A command that was given by its path stands under that path. */
+/** The paths of installed commands, by name. A command that was given as a path has that path as its name. */
 type Found = Map<string, string>;
 
-// The user's start files come first. They may end in the middle of a line, or leave the shell to exit at the first failure.
+// The user's start files run first. They may end in the middle of a line, or make the shell exit at the first failure.
 const LOOK_UP_EACH = 'set +e; echo; for name do command -v -- "$name"; done';
 const PLAIN_NAME = /^[\w.+-]+$/;
 
-/** A greeting is no path. An alias counts if it only leads to a program. */
+/** Skips other output, such as a greeting. An alias counts if it is only a path to a program. */
 const pathsIn = (output: string) =>
   output
     .split('\n')
@@ -36,11 +36,11 @@ function foundIn(output: string, names: string[]): Found {
 
 async function findOnWindows(command: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
   const paths = pathsIn((await run('where.exe', [command], { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS })).out);
-  // Beside its shim, npm leaves a shell script without an extension, which Windows cannot start.
+  // Beside its shim, npm creates a shell script without an extension, which Windows cannot start.
   return paths.find(path => /\.(exe|cmd|bat)$/i.test(path)) ?? paths[0];
 }
 
-/** One login shell looks for all commands, since the user's profile may take a second to run. */
+/** Looks for all commands in one login shell, since the user's profile may take a second to run. */
 async function findByLoginShell(names: string[], env: NodeJS.ProcessEnv): Promise<Found> {
   const { out } = await run('/bin/sh', ['-lc', LOOK_UP_EACH, 'sh', ...names], { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS });
   return foundIn(out, names);
@@ -59,7 +59,7 @@ async function resolveCommands(commands: string[], env: NodeJS.ProcessEnv): Prom
 export const resolveCommand = async (command: string, env = process.env): Promise<string | null> =>
   (await resolveCommands([command], env)).get(command) ?? null;
 
-/** Debian's profile drops the search path that the app was started with, so what the login shell misses is looked for there. */
+/** Also looks on the search path with which the app was started, since Debian's profile drops it. */
 async function findInstalled(commands: string[], env: NodeJS.ProcessEnv): Promise<Found> {
   const found = await resolveCommands(commands, env);
   const missing = commands.filter(command => !isAbsolute(command) && !found.has(command));
@@ -71,29 +71,26 @@ async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Foun
   return new Map(paths.flatMap(([name, path]) => (path ? [[name, path] as const] : [])));
 }
 
-/** These variables describe the shell that was asked, not what its user has set up. */
+/** These variables describe the shell that was asked, not the user's setup. */
 const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM'];
 
 const searchPathOf = ({ PATH = '' }: NodeJS.ProcessEnv): string[] => PATH.split(delimiter).filter(Boolean);
 const searchPath = (...folders: string[]): string => [...new Set(folders)].join(delimiter);
 
-/**
- * What the user can start by name in the app's own terminal, because it lies on that shell's search path or an alias leads to it,
- * and the variables that this shell exports.
- */
+/** Asks the shell of the app's own terminal which tools the user can start there by name, and which variables it exports. */
 async function askTerminal(env: NodeJS.ProcessEnv, home: string): Promise<{ found: Found; exported: NodeJS.ProcessEnv }> {
   const [shell] = knownShells(env).flatMap(({ candidates, args }) =>
     candidates.filter(path => isAbsolute(path) && existsSync(path)).map(path => ({ path, args })),
   );
   if (!shell || process.platform === 'win32') return { found: new Map(), exported: {} };
   const names = commandsOf(env).filter(command => PLAIN_NAME.test(command));
-  // It may be any shell, so this uses nothing that only some of them know. A value may have several lines.
+  // This has to work in any shell. A value may have several lines.
   const script = ['set +e', String.raw`printf '\0'`, 'env -0', 'echo', ...names.map(name => `command -v ${name}`)].join('; ');
   const [, ...parts] = (await askInteractiveShell(shell, script, { cwd: home, env })).split('\0');
   const output = parts.pop() ?? '';
   const variables = parts.map(part => [part.slice(0, part.indexOf('=')), part.slice(part.indexOf('=') + 1)] as const);
   const exported = Object.fromEntries(variables.filter(([name]) => !NOT_ADOPTED.includes(name)));
-  // In the chat, Claude Code prefers this key to the user's login, and would bill it without a question.
+  // In the chat, Claude Code would prefer this key to the user's login, and bill it without asking.
   if (await claudeLogin(exported['CLAUDE_CONFIG_DIR'] || join(home, '.claude'), home)) delete exported['ANTHROPIC_API_KEY'];
   return { found: new Map([...foundIn(output, names), ...(await findOnPath(names, { PATH: exported['PATH'] }))]), exported };
 }
@@ -130,19 +127,19 @@ export interface DetectionOptions {
 }
 
 export function createDetection({ env: appEnv, home, now }: DetectionOptions) {
-  /** What shells get. Their start files leave out what a variable says is done, so it has none that only those export. */
+  /** The variables for shells, without those that only start files export: with them, a start file may skip its work. */
   const shellEnv = { ...appEnv };
-  /** What agent tools get. */
+  /** The variables for agent tools. */
   const env = { ...appEnv };
 
   /**
-   * An app that was started from a desktop menu has read no .bashrc or .zshrc, where many keep the keys of their agent tools, and
-   * the folders in which git's hooks find Node.js. Agents get all that as in a terminal. Git and gh get the folders alone, and so
-   * keep their logins. What the app has had from its start stays.
+   * Adds what the terminal's shell exports. An app that was started from a desktop menu has read no .bashrc or .zshrc, where many
+   * users keep their agents' keys and the folders in which git's hooks find Node.js. Agents get all of it. Git and gh get only
+   * the folders, and so keep their logins. The variables with which the app was started do not change.
    */
   async function findInTerminal(): Promise<Found> {
     const { found, exported } = await askTerminal(shellEnv, home);
-    // A relative folder would lead into whichever repository a program works in.
+    // A relative folder would depend on the repository in which a program runs.
     const folders = searchPathOf(exported).filter(isAbsolute);
     if (folders.length > 0) {
       appEnv['PATH'] = searchPath(...searchPathOf(appEnv), ...folders);
@@ -151,12 +148,12 @@ export function createDetection({ env: appEnv, home, now }: DetectionOptions) {
     return found;
   }
 
-  /** Lacks what only the shell of the app's terminals finds. That shell may take seconds to start. */
+  /** The tools that can be found without the terminal's shell, which may take seconds to start. */
   const findAtOnce = remembered(CACHE_TTL_MS, () => findInstalled(commandsOf(env), env), now);
-  /** Asked once in each run of the app, whenever the user looks again, and when something that it has found is gone. */
+  /** Runs once, and again when the user looks for tools, or when something that it has found no longer exists. */
   const terminalFinds = remembered(Infinity, findInTerminal, now);
 
-  /** With `force`, what was found before does not count. */
+  /** `force` ignores what was found before. */
   async function detectTools(force = false): Promise<ToolCatalogue> {
     if (force) {
       findAtOnce.forget();
@@ -169,8 +166,8 @@ export function createDetection({ env: appEnv, home, now }: DetectionOptions) {
   }
 
   /**
-   * Answers as soon as this tool can start. Other tools may then count as missing although they are installed. An agent may need
-   * a variable that only the user's shell exports, such as its key, and so waits for that shell.
+   * Returns as soon as this tool is found. Other tools may then count as missing although they are installed. For an agent it
+   * waits for the terminal's shell, since the agent may need a variable that only this shell exports, such as its key.
    */
   async function catalogueWith(toolId: string): Promise<ToolCatalogue> {
     const isThere = (catalogue: ToolCatalogue) =>
@@ -181,7 +178,7 @@ export function createDetection({ env: appEnv, home, now }: DetectionOptions) {
     const atOnce = isAgent ? null : catalogueOf(await findAtOnce(), env);
     if (atOnce && isThere(atOnce)) return atOnce;
     const catalogue = await detectTools();
-    return isThere(catalogue) ? catalogue : detectTools(true); // the user may have installed it since
+    return isThere(catalogue) ? catalogue : detectTools(true); // it may have been installed since
   }
 
   async function findAgent(id: string): Promise<Tool> {

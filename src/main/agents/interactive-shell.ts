@@ -1,18 +1,19 @@
-// Asks a shell as a terminal would start it: an interactive one also reads files such as .bashrc, where nvm adds its folder.
+// Runs a script in an interactive shell, as in a terminal. Such a shell also reads .bashrc, for example, where nvm adds its
+// folder.
 import { killTree, spawnTree } from '../../system/process-tree.js';
 
-/** A start file may load much, and may wait for an answer that nobody gives. */
+/** A start file may take long, or wait for an input that never comes. */
 const TIME_LIMIT_MS = 10_000;
 const END = 'quorvel-has-asked';
 
-/** What the script prints, after whatever the shell's start files print. Never fails. */
+/** Returns the output of the script, without that of the shell's start files. Never fails. */
 export function askInteractiveShell(
   shell: { path: string; args: readonly string[] },
   script: string,
   place: { cwd: string; env: NodeJS.ProcessEnv },
 ): Promise<string> {
   return new Promise<string>(resolve => {
-    // It leads a session of its own: it would take the terminal from an app that was started with "&", which then stops.
+    // It leads a session of its own, or it would take the terminal from an app that was started with "&", which then stops.
     const child = spawnTree(shell.path, [...shell.args, '-i', '-c', `${script}; echo ${END}`], place);
     let output = '';
     const finish = () => {
@@ -21,7 +22,7 @@ export function askInteractiveShell(
       resolve(output.split(`\n${END}`)[0]!);
     };
     const timer = setTimeout(finish, TIME_LIMIT_MS);
-    // What a start file leaves running may hold the output open, so its end is not waited for.
+    // A program that a start file has left running may keep the output open, so its end does not matter.
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       output += text;
       if (output.includes(`\n${END}\n`)) finish();

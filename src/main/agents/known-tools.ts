@@ -5,7 +5,7 @@ import type { WorkspaceTool } from '../../contract/tools.js';
 export interface KnownShell {
   id: string;
   name: string;
-  /** Commands or absolute paths, of which the first that exists is used. */
+  /** Commands or absolute paths. The first one that exists is used. */
   candidates: string[];
   args: string[];
 }
@@ -31,7 +31,7 @@ export function knownShells(env: NodeJS.ProcessEnv): KnownShell[] {
 }
 
 export interface KnownWorkspace extends Pick<WorkspaceTool, 'id' | 'name' | 'vendor' | 'mode'> {
-  /** Commands, or the places where the app installs itself. */
+  /** Commands, or the folders in which the app installs itself. */
   candidates: string[];
   args?: string[];
 }

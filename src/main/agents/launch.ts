@@ -21,7 +21,7 @@ import { rulesProblem, whyAskFirst } from './ask-first.js';
 export interface LaunchSpec extends Command {
   name: string;
   kind: 'shell' | 'agent' | 'workspace';
-  /** Tells the user what the agent has to do without. */
+  /** Tells the user what the agent will be missing. */
   notice?: string | undefined;
 }
 
@@ -31,27 +31,27 @@ export interface LaunchOptions {
   session?: string | undefined;
   /** Codex and OpenCode read its token from QUORVEL_API_TOKEN, which the caller has to set. */
   bridge?: BridgeInfo | undefined;
-  /** Which of the bridge's tools the agent gets; all of them when this is missing. */
+  /** The tools of the bridge that the agent gets; without this, all of them. */
   toolset?: AgentToolset | undefined;
-  /** One of the agent's own sessions to reopen; with `fork`, as a new session. */
+  /** One of the agent's own sessions to reopen. With `fork`, the agent continues a copy of it. */
   resume?: { id: string; fork: boolean } | undefined;
   model?: string | undefined;
-  /** The user's home folder when this is missing. */
+  /** The default is the user's home folder. */
   cwd?: string | undefined;
   autoApprove?: boolean | undefined;
-  /** The agent starts by itself: the user is not there to read a notice. */
+  /** The agent starts without the user's request, so nobody may be there to read a notice. */
   unasked?: boolean | undefined;
-  /** The file of hooks through which Claude Code reports its status. */
+  /** The file with the hooks by which Claude Code reports its status. */
   claudeSettings?: string | null | undefined;
 }
 
 /**
- * This setting changes nothing, but any `-c` keeps Codex out of its daemon. There its work would go on after the terminal
- * has closed, with the environment of whichever terminal came first.
+ * This setting changes nothing, but any `-c` keeps Codex from using its daemon. There, its work would continue after the terminal
+ * has closed, and in the environment of the first terminal that started it.
  */
 const CODEX_WITHOUT_DAEMON = ['-c', 'sandbox_workspace_write={}'];
 
-/** Other users of the computer can read all command lines, so a prompt that is long enough to tell of a task goes into a file. */
+/** Other users of the computer can read all command lines. So a prompt that is long enough to reveal anything goes into a file. */
 const COMMAND_LINE_MAX_CHARS = 200;
 
 /** A prompt that begins with a hyphen must not be read as an option. */
@@ -67,7 +67,7 @@ const mcpUrlOf = (bridge: BridgeInfo, toolset: AgentToolset) => (toolset === 'on
 function withMcpArgs(agent: KnownAgent, prompt: string[], bridge: BridgeInfo | undefined, toolset: AgentToolset): string[] {
   if (agent.mcp === 'codex') {
     if (!bridge) return [...CODEX_WITHOUT_DAEMON, ...prompt];
-    // Without "required", its first turn may begin before it knows the bridge's tools.
+    // Without "required", the first turn may begin before Codex has loaded the bridge's tools.
     const wiring = [
       `url=${mcpUrlOf(bridge, toolset)}`,
       'bearer_token_env_var=QUORVEL_API_TOKEN',
@@ -77,7 +77,7 @@ function withMcpArgs(agent: KnownAgent, prompt: string[], bridge: BridgeInfo | u
     return [...wiring.flatMap(setting => ['-c', `mcp_servers.quorvel.${setting}`]), ...prompt];
   }
   if (agent.mcp !== 'claude' || !bridge) return prompt;
-  // The prompt comes first, since --mcp-config takes several values.
+  // The prompt comes first, since --mcp-config takes all values that follow it.
   if (toolset === 'on_demand') return [...prompt, '--mcp-config', bridge.claudeMinConfig];
   return [...prompt, '--mcp-config', bridge.claudeConfig, '--strict-mcp-config'];
 }
@@ -96,7 +96,7 @@ export function installedPath({ name, path }: Tool): string {
   return path;
 }
 
-/** An agent that starts elsewhere would work on whatever lies there. */
+/** Otherwise the agent would start in another folder, and work on what is there. */
 function assertFolder(folder: string): void {
   if (!isFolder(folder)) throw new Error(`No agent can start in ${folder}, because this folder is not there.`);
 }
@@ -116,7 +116,7 @@ export interface LauncherOptions
 export function createLauncher({ catalogueWith, findAgent, writeOpenCodeConfig, env, home, now }: LauncherOptions) {
   async function agentStart(agent: KnownAgent, options: LaunchOptions): Promise<{ args: string[]; notice?: string }> {
     const { cwd = home, resume, autoApprove, claudeSettings, unasked } = options;
-    // Whatever may refuse the start comes before any file is written.
+    // All checks that may refuse the start come before any file is written.
     const reopening = resume ? resumeArgs(agent, resume) : [];
     assertAgentFolder(cwd);
     const asked = resume ? undefined : options.prompt;
@@ -145,7 +145,7 @@ export function createLauncher({ catalogueWith, findAgent, writeOpenCodeConfig, 
   }
 
   return {
-    /** May write a brief and OpenCode's configuration into `cwd`. Fails with a sentence for the user. */
+    /** Fails with a sentence for the user. May write a brief and OpenCode's configuration into `cwd`. */
     async resolveLaunch(toolId: string, options: LaunchOptions = {}): Promise<LaunchSpec> {
       const { shells, agents, workspaces } = await catalogueWith(toolId);
       const isAsked = ({ id }: { id: string }) => id === toolId;
@@ -170,7 +170,7 @@ export function createLauncher({ catalogueWith, findAgent, writeOpenCodeConfig, 
 
     agentPromptLine: (prompt: string, folder: string): Promise<string> => promptLine(prompt, folder, now()),
 
-    /** Known before the start, so that nothing is recorded of an agent that never began. Null when one can start. */
+    /** Why no agent can start in the folder, or null. Asked before the start, so that none is recorded that never began. */
     async agentStartProblem(folder: string, commit?: string): Promise<string | null> {
       try {
         assertAgentFolder(folder);
@@ -181,7 +181,7 @@ export function createLauncher({ catalogueWith, findAgent, writeOpenCodeConfig, 
     },
 
     async whyAskFirst(folder: string, unaskedTool?: string): Promise<string | null> {
-      if (unaskedTool) installedPath(await findAgent(unaskedTool)); // or a start would be reported of which only its tab knows better
+      if (unaskedTool) installedPath(await findAgent(unaskedTool)); // otherwise only the agent's own tab would show that it could not start
       return whyAskFirst(folder, unaskedTool, { env, home });
     },
 

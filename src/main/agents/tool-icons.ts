@@ -1,4 +1,4 @@
-// The tools' own icons, read from the user's installs. The app carries none of them; for a missing one the page has its own.
+// The tools' own icons, read from their installations, since the app contains none. Where one is missing, the page has its own.
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ToolIconMap } from '../../contract/tools.js';
@@ -34,7 +34,7 @@ function windowsExecutables(env: NodeJS.ProcessEnv): Record<string, string> {
   };
 }
 
-/** Takes "id|path" arguments and prints "id|base64" lines, with the icon that the Finder shows. */
+/** Takes "id|path" arguments and prints "id|base64" lines, with the icon that Finder shows. */
 const MAC_ICON_SCRIPT = `ObjC.import('AppKit');
 function run(apps) {
   return apps.map(app => {
@@ -48,7 +48,7 @@ function run(apps) {
   }).join('\\n');
 }`;
 
-/** PowerShell ends a string at a typographic quote too. */
+/** PowerShell also ends a string at a typographic quote. */
 const quoted = (text: string) => `'${text.replace(/['\u2018-\u201B]/g, '$&$&')}'`;
 
 // PowerShell statements that leave a picture in $bitmap.
@@ -93,9 +93,9 @@ export interface IconOptions {
   run?: (...call: Parameters<typeof runProgram>) => Promise<{ out: string }>;
 }
 
-/** The function that it returns looks once and never fails. */
+/** The returned function looks for the icons once, and never fails. */
 export function createToolIcons({ env, platform = process.platform, run = runProgram }: IconOptions) {
-  /** The "name|value" lines that a program prints, also when it fails half-way. */
+  /** Returns the "name|value" lines that a program prints, even if it fails half-way. */
   async function pairsFrom(program: string, args: string[]): Promise<Map<string, string>> {
     const { out } = await run(program, args, { timeLimit: LOOKUP_TIMEOUT_MS, outputLimit: MAX_OUTPUT_BYTES });
     const lines = out.split('\n').map(line => line.trim().split('|'));

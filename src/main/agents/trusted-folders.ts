@@ -1,4 +1,4 @@
-// Agent tools ask whether to trust a folder before they first start in it. Here is where they keep the user's answers.
+// Agent tools ask whether to trust a folder before they first start in it. This reads the answers that the tools have saved.
 import { existsSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { parse } from 'smol-toml';
@@ -35,14 +35,14 @@ function trustedFolders(toolId: string, machine: Machine): string[] | null {
       return foldersWith(parse(readFileSync(codexConfigFile(machine), 'utf8')), 'trust_level', CODEX_TRUSTED);
     return null;
   } catch {
-    return []; // the tool has never been started, or asks anew as it cannot read its file either
+    return []; // the tool has never been started, or cannot read its file either and so will ask again
   }
 }
 
 /**
- * The folder about which the tool would ask when it starts in this one; null when it would not, or when that is not known of the
- * tool. An answer holds for all that lies below its folder, but not for the repositories there. One for a repository's main
- * checkout holds for its worktrees too.
+ * The folder about which the tool would ask when it starts in this one; null if it would not ask, or if the app does not know. An
+ * answer covers everything below its folder except repositories. The answer for a repository's main checkout covers its
+ * worktrees.
  */
 export async function folderToTrust(toolId: string, folder: string, machine: Machine): Promise<string | null> {
   const trusted = trustedFolders(toolId, machine)?.map(realPath);

@@ -1,4 +1,4 @@
-// The automations and their runs in the settings. Every change is pushed to the page, which so draws what the scheduler sees.
+// The automations and their runs in the settings. Every change is pushed to the page, so that it shows what the scheduler uses.
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { countProblem } from '../../contract/automation-problems.js';
@@ -18,14 +18,14 @@ export interface StoreOptions {
   settings: Settings;
   push: Push;
   now: () => number;
-  /** From project uniq id to linked code folder. */
+  /** The linked code folders, by the project's uniq id. */
   projectFolders: () => Record<string, string>;
   listModels?: () => ChatModelLists;
-  /** Who is signed in, as the owner of an automation; null while nobody knows. */
+  /** The signed-in user, as the owner of an automation; null while that is not known. */
   person: () => string | null;
 }
 
-/** No slot at or before this moment is ever due. */
+/** The scheduler ignores all slots up to this moment. */
 export const armed = (now: number) => ({ armedAt: now, lastSlotAt: null });
 
 export function createAutomationStore({ settings, push, now, projectFolders, listModels, person }: StoreOptions) {
@@ -33,7 +33,7 @@ export function createAutomationStore({ settings, push, now, projectFolders, lis
   const runs = () => readRuns(settings.get(RUNS_KEY));
   const limits = () => ({ ...DEFAULT_AUTOMATION_LIMITS, models: knownModels(listModels) });
 
-  // Agents act in the name of whoever is signed in, so for everybody but its owner an automation is paused.
+  // Agents act in the name of the signed-in user, so an automation is paused for everybody but its owner.
   const isActive = ({ enabled, owner }: Automation) => enabled && (owner === null || owner === person());
   const asSeen = (automation: Automation): Automation => ({ ...automation, enabled: isActive(automation) });
 
@@ -59,7 +59,7 @@ export function createAutomationStore({ settings, push, now, projectFolders, lis
     return automation;
   }
 
-  /** Whoever changes an automation takes it over. */
+  /** The user who changes an automation becomes its owner. */
   function change(id: string, patch: Partial<Automation>): AutomationState {
     const changed = automations().map(each => (each.id === id ? { ...asSeen(each), owner: person(), ...patch } : each));
     return write(changed, runs());
@@ -99,7 +99,7 @@ export function createAutomationStore({ settings, push, now, projectFolders, lis
 
     addRun: (run: AutomationRun): void => void write(automations(), withRun(runs(), run)),
 
-    /** Passes every run through the function, and answers those that it changed. Without one, nothing is written. */
+    /** Passes every run to the function, and returns the runs that it has changed. Without a change, nothing is written. */
     changeRuns(next: (run: AutomationRun) => AutomationRun): AutomationRun[] {
       const before = runs();
       const history = Object.fromEntries(Object.entries(before).map(([id, list]) => [id, list.map(next)]));

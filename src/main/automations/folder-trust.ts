@@ -1,5 +1,5 @@
-// Agent tools ask whether to trust a folder the first time they start in it, and an unattended run would stop there. This writes
-// the entry that the tool itself writes on a yes, and only for the folder that the user has linked to the project.
+// Agent tools ask whether to trust a folder the first time they start in it, and an unattended run would stop there. So the app
+// writes the entry that the tool itself writes after a yes, but only for the folder that the user has linked to the project.
 import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -15,7 +15,7 @@ import { CLAUDE_TRUST_KEY, CODEX_TRUSTED, claudeConfigFile, codexConfigFile } fr
 const TRUST_DEADLINE_MS = 1500;
 const CURSOR_TRUST_FILE = '.workspace-trusted';
 
-/** `skipped`: there is nothing to do, or the user has said no. `refused`: the folder or the file's shape forbids it. */
+/** `skipped`: no entry is needed, or the user has said no. `refused`: the folder or the format of the tool's file does not allow it. */
 type Outcome = 'written' | 'unchanged' | 'skipped' | 'refused' | 'expired' | 'failed';
 
 interface TrustRequest {
@@ -27,7 +27,7 @@ interface TrustRequest {
   deadlineMs?: number;
 }
 
-/** The real path to trust. Trust covers all that lies below, so the home folder and its parents never get it. */
+/** The real path to trust. Trust covers everything below a folder, so the home folder and its parents never get it. */
 function trustableFolder(folder: string, linkedFolder: string | undefined, home: string): string | null {
   if (!linkedFolder || !isAbsolute(folder) || !isAbsolute(linkedFolder) || !isFolder(folder)) return null;
   const real = realPath(folder);
@@ -80,7 +80,7 @@ function trustCodexFolder(file: string, folder: string): Outcome {
   try {
     parse(contents);
   } catch {
-    return 'refused'; // The folder stands there in another form, or no table can follow. Codex would no longer start.
+    return 'refused'; // the folder is there in another form, or no table can follow. Codex would no longer start
   }
   return writeAtomically(file, contents);
 }
@@ -96,7 +96,7 @@ function trustCursorFolder(file: string, folder: string, home: string): Outcome 
 
 type EntryOf = (request: TrustRequest, real: string) => { file: string; write(file: string): Outcome };
 
-/** Where each tool keeps the user's answer. Null for a tool that asks no such question. */
+/** Where each tool stores the user's answer; null for a tool that asks no such question. */
 const entries: Record<AgentWith<'promptArg'>, EntryOf | null> = {
   claude: (request, real) => ({
     file: claudeConfigFile(request),
@@ -113,7 +113,7 @@ const entries: Record<AgentWith<'promptArg'>, EntryOf | null> = {
   opencode: null,
 };
 
-/** Never fails: without the entry, the agent asks as usual. */
+/** Never fails. Without the entry, the agent asks as usual. */
 export async function trustAutomationFolder(request: TrustRequest): Promise<{ outcome: Outcome; file: string | null }> {
   const { toolId, folder, linkedFolder, home, deadlineMs = TRUST_DEADLINE_MS } = request;
   const real = trustableFolder(folder, linkedFolder, home);

@@ -32,7 +32,7 @@ function runnerIn(folder: string | null) {
     push: async (_, start) => void starts.push(start as QaStartRequest),
     now: () => world.now,
   });
-  /** The commits that one check has asked the page to test. */
+  /** Runs a check, and returns the commits that the page is asked to test. */
   async function check() {
     await runner.runQaCheckNow();
     return starts.splice(0).map(({ sha }) => sha);
@@ -41,7 +41,7 @@ function runnerIn(folder: string | null) {
   return { runner, settings, world, check, report };
 }
 
-/** A colleague works on the task, so this machine learns of the branch only by fetching. */
+/** The task's branch is a colleague's, so this machine learns of it only by fetching. */
 async function pullRequestOfColleague() {
   const { origin, repo, clone } = await githubRepository();
   const colleague = clone();

@@ -1,5 +1,5 @@
-// Has the workbench start the QA agent on each pull request whose newest commit has not been tested on this machine.
-// A commit counts as tested only once the page has confirmed the start.
+// Makes the workbench start the QA agent on each pull request whose newest commit has not been tested on this machine. A commit
+// counts as tested only once the page has confirmed the start.
 import { sentenceOf } from '../../contract/channel.js';
 import type { Handlers, Push } from '../../contract/channels.js';
 import { SOURCE_DESKTOP, type ApiRequest, type ApiResult } from '../../contract/data.js';
@@ -16,12 +16,12 @@ import type { Settings } from '../settings.js';
 
 const FIRST_TICK_MS = 30_000;
 const TICK_MS = 180_000;
-/** A start that failed is sent again after this long. One that has to wait is not reported, and each check sends it again. */
+/** A failed start is tried again after this time. If the start only has to wait, the page reports nothing, and each check asks again. */
 const RETRY_MS = 900_000;
 const MAX_RUNS_REMEMBERED = 500;
 const QA_RUNS_STARTED_MAX = 20;
 const QA_KIND = 'qa_agent';
-/** This setting holds who has turned the runner on; null when nobody knew. */
+/** The setting for the user who has turned the runner on; null if that was not known. */
 const OWNER_KEY = 'qaAutoRunOwner';
 
 interface AgentQueueEntry {
@@ -42,8 +42,8 @@ function readQueueEntry(entry: unknown): AgentQueueEntry {
 }
 
 /**
- * The task's open pull request, if its head is our own branch on origin. It may also come from a fork of the user's,
- * and the agent, which approves everything, must not start on a commit that origin does not have.
+ * The task's open pull request, if its head is a branch on our origin. It may also come from a fork, and an agent that works
+ * without asking must not start on a commit that origin does not have.
  */
 async function openPullRequest(folder: string, task: TaskIdentity): Promise<{ pr: PullRequestView; sha: string } | null> {
   const state = await taskGitState(folder, task).catch(() => null);
@@ -55,10 +55,10 @@ async function openPullRequest(folder: string, task: TaskIdentity): Promise<{ pr
 
 export interface QaRunnerOptions {
   settings: Settings;
-  /** Asks the desktop server. */
+  /** Sends a request to the desktop server. */
   request: (request: ApiRequest) => Promise<ApiResult>;
   projectFolder: (projectKey: string) => string | null;
-  /** Who is signed in; null while nobody knows. */
+  /** The signed-in user; null while that is not known. */
   person: () => string | null;
   hasWindow: () => boolean;
   push: Push;
@@ -69,19 +69,19 @@ export type QaRunner = ReturnType<typeof createQaRunner>;
 
 export function createQaRunner({ settings, request, projectFolder, person, hasWindow, push, now }: QaRunnerOptions) {
   const status: Omit<QaStatus, 'enabled'> = { lastCheck: null, queued: 0, started: [], error: null };
-  /** By task: the start that was sent last and has not been confirmed. */
+  /** The last start of each task that the page has not confirmed yet, by the task's id. */
   const pending = new Map<number, QaStartRequest & { failedAt?: number }>();
-  /** As the server last listed it. */
+  /** The queue as the server last listed it. */
   let queue: AgentQueueEntry[] = [];
   let running = false;
 
-  /** The agents act in the name of whoever is signed in, so they start only for the person who has turned this on. */
+  /** The agents act in the name of the signed-in user, so they start only for the user who has turned this on. */
   function isEnabled(): boolean {
     const owner = settings.get(OWNER_KEY) ?? null;
     return settings.get('qaAutoRun') === true && (owner === null || owner === person());
   }
   const qaStatus = (): QaStatus => ({ enabled: isEnabled(), ...status });
-  /** From task id to the commit that was tested last. Read it at each use: a confirmation may come in the middle of a check. */
+  /** The commit that was last tested, by the task's id. Read it again at each use, since the page may confirm a start during a check. */
   const qaRuns = () => recordOf(settings.get('qaRuns'));
 
   function isDue(taskId: number, sha: string): boolean {
@@ -118,7 +118,7 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
     }
   }
 
-  /** Never fails, and does not wait for a check that is under way. */
+  /** Never fails. Does nothing while a check is running. */
   async function runQaCheckNow(): Promise<void> {
     if (running || !isEnabled() || settings.get('signedIn') !== true) return;
     running = true;
@@ -135,7 +135,7 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
     qaStatus,
     runQaCheckNow,
 
-    /** Once. The timers run until the app quits. */
+    /** Call this once. The timers run until the app quits. */
     startQaRunner(): void {
       setTimeout(() => void runQaCheckNow(), FIRST_TICK_MS).unref();
       setInterval(() => void runQaCheckNow(), TICK_MS).unref();
@@ -149,11 +149,12 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
 
     qaLaunched({ taskId, sha, ok, error }: QaLaunchReport): QaStatus {
       const sent = pending.get(taskId);
-      if (sent?.sha !== sha) return qaStatus(); // a late report, of a head that has been replaced
+      if (sent?.sha !== sha) return qaStatus(); // a late report for a commit that is no longer the newest
       if (ok) {
         pending.delete(taskId);
         const runs = Object.entries({ ...qaRuns(), [taskId]: sha });
-        // Whole numbers as keys are listed in ascending order, so the lowest task ids go. What is queued would be tested again.
+        // Numeric keys are in ascending order, so the lowest task ids are forgotten, but no queued ones: those would be tested
+        // again.
         const old = runs.filter(([id]) => !queue.some(({ task }) => task.taskId === Number(id)));
         const forgotten = old.slice(0, Math.max(0, runs.length - MAX_RUNS_REMEMBERED));
         settings.set({ qaRuns: Object.fromEntries(runs.filter(run => !forgotten.includes(run))) });

@@ -1,4 +1,4 @@
-// Automations and their runs as they come from the page and from the settings file, which people may edit.
+// Reads automations and their runs from the page and from the settings file, which users may edit.
 import type { AgentWith } from '../../contract/agent-tools.js';
 import { fieldProblems, scheduleProblem } from '../../contract/automation-problems.js';
 import { DEFAULT_AUTOMATION_LIMITS as LIMITS, ID_PATTERN } from '../../contract/automations.js';
@@ -64,7 +64,7 @@ const storedAutomationOk = ({ id, projectKey, name, prompt, toolId, model, sched
   (model === undefined || model === null || MODEL_PATTERN.test(textOf(model))) &&
   scheduleProblem(schedule, LIMITS) === null;
 
-/** Entries that cannot be scheduled are left out. One that was never armed counts from `now`. */
+/** Leaves out entries that cannot be scheduled. One without a start time counts from `now`. */
 export const readAutomations = (stored: unknown, now: number): Automation[] =>
   listOf(stored)
     .map(recordOf)
@@ -103,7 +103,7 @@ const usableModels = (models: ChatModel[] = []): ChatModel[] =>
     .filter(({ value }) => MODEL_PATTERN.test(value))
     .map(({ value, label }) => ({ value, label: cut(label || value, MODEL_LABEL_MAX_CHARS) }));
 
-/** The models that an automation can be pinned to, by tool. Cursor Agent always runs on its own default. */
+/** The models that an automation can use, by tool. Cursor Agent always uses its own default. */
 export function knownModels(listModels?: () => ChatModelLists): AutomationLimits['models'] {
   const builtIn: Record<AgentWith<'promptArg'>, ChatModel[]> = {
     claude: [...CLAUDE_MODELS],

@@ -1,10 +1,10 @@
-// How a run moves on. Only a live run ever changes: an ended one is never reopened.
+// How a run changes. Only a live run does: one that has ended is never reopened.
 import { REPORTED_STATUSES, isLiveRun, type AutomationRun, type RunStatus } from '../../contract/automations.js';
 import { cut, cutStart } from '../../contract/text.js';
 import { recordOf, textOf } from '../../contract/values.js';
 
 const NOTE_MAX_CHARS = 300;
-/** How long the page has to open the terminal of a run. */
+/** How much time the page has to open the terminal of a run. */
 const START_ACK_MS = 60_000;
 const SESSION_PATTERN = /^[A-Za-z0-9_.:-]{1,128}$/;
 const TAB_PATTERN = SESSION_PATTERN;
@@ -18,7 +18,7 @@ export const ended = (run: AutomationRun, status: RunStatus, sentence: string, n
   note: joined(run.note, sentence),
 });
 
-/** A start that lies in the future is overdue too: the clock was set back. */
+/** A start in the future is overdue too: the clock was set back. */
 export function failedWhenOverdue(run: AutomationRun, now: number): AutomationRun {
   const isOverdue = run.status === 'starting' && (now - run.startedAt > START_ACK_MS || run.startedAt > now);
   return isOverdue ? ended({ ...run, note: null }, 'failed', 'The app did not open the agent terminal.', now) : run;
@@ -27,7 +27,7 @@ export function failedWhenOverdue(run: AutomationRun, now: number): AutomationRu
 export const interrupted = (run: AutomationRun, now: number): AutomationRun =>
   isLiveRun(run) ? ended(run, 'interrupted', 'The app closed while this run was going.', now) : run;
 
-/** What does not fit in the page's report is ignored. */
+/** Ignores everything in the page's report that is not valid. */
 export function reported(run: AutomationRun, report: unknown, now: number): AutomationRun {
   if (!isLiveRun(run)) return run;
   const patch = recordOf(report);

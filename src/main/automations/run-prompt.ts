@@ -3,10 +3,10 @@ import { sourceRule } from '../../contract/data.js';
 import { promptData } from '../../contract/prompt-data.js';
 import { PROJECT_NAME_MAX_CHARS } from './records.js';
 
-/** What the agent of a run is told. */
+/** The prompt for the agent of a run. */
 export function runPrompt(automation: Automation, run: AutomationRun): string {
   const { prompt, name, projectName, projectKey, projectSource } = automation;
-  // The tools find a project by its uniq id, too. A wrong server would mislead them.
+  // The tools can also find a project by its uniq id, so without a known server nothing is said about it.
   const server = projectSource ? `; ${sourceRule(projectSource)}` : '.';
   const started = run.trigger === 'manual' ? 'started by hand' : 'started by its schedule';
   return [

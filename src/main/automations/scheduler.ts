@@ -1,4 +1,4 @@
-// Starts the automations that are due. It starts no process itself: the page opens a terminal for each run and reports back.
+// Starts the automations that are due. It starts no process itself: the page opens a terminal for each run, and reports back.
 import { randomUUID } from 'node:crypto';
 import { isLiveRun } from '../../contract/automations.js';
 import type { Automation, AutomationRun, AutomationState, RunNowResult, RunReport } from '../../contract/automations.js';
@@ -17,9 +17,9 @@ const WINDOW_CLOSED = 'The app window was closed.';
 
 export interface SchedulerOptions extends StoreOptions {
   hasWindow: () => boolean;
-  /** The app's own environment, not a copy: its time zone is looked up anew. */
+  /** The app's own environment, not a copy: changes of the time zone take effect through it. */
   env: NodeJS.ProcessEnv;
-  /** What agent tools get: it can name the folder where they keep which folders they trust. */
+  /** The environment of agent tools: it may name the folder in which they store the trusted folders. */
   agentEnv: NodeJS.ProcessEnv;
   home: string;
 }
@@ -30,7 +30,7 @@ export function createScheduler(options: SchedulerOptions) {
   const { push, now, projectFolders, hasWindow, env, agentEnv, home } = options;
   const store = createAutomationStore(options);
   let timers: NodeJS.Timeout[] = [];
-  /** The page may take long to load. A run that it is not yet there to open would fail, and its slot would be lost. */
+  /** Until the page can open runs, none is started: it would fail, and its slot would be lost. */
   let pageListens = false;
 
   const linkedFolder = ({ projectKey }: Automation) => new Map(Object.entries(projectFolders())).get(projectKey);
@@ -50,7 +50,7 @@ export function createScheduler(options: SchedulerOptions) {
     await push('automations:fire', { run, automation: facts, cwd, prompt: runPrompt(automation, run) });
   }
 
-  /** A run that cannot start is recorded too, with the reason as its note. */
+  /** Records a run that cannot start too, with the reason as its note. */
   function fire(automation: Automation, cause: RunCause): AutomationRun {
     const folder = linkedFolder(automation);
     const run: AutomationRun = {
@@ -62,7 +62,7 @@ export function createScheduler(options: SchedulerOptions) {
       toolId: automation.toolId,
       runWithoutAsking: automation.runWithoutAsking,
       tabId: null,
-      cwd: folder ? realPath(folder) : null, // as the agent's session will name it
+      cwd: folder ? realPath(folder) : null, // the agent's session will have this path
       sessionUuid: null,
       status: 'starting',
     };
@@ -85,14 +85,14 @@ export function createScheduler(options: SchedulerOptions) {
     if (isAheadOfClock(automation, time)) store.change(automation.id, armed(time));
     const due = dueSlots(automation, time);
     if (!due) return;
-    // The slot is marked first, so that it is handled once even when the start fails.
+    // The slot is marked first, so that it is handled only once, even if the start fails.
     store.change(automation.id, { lastSlotAt: due.latest });
     fire(automation, causeOf(due, time));
   }
 
-  /** Slots that fall due without a page are caught up when there is one again. */
+  /** Does nothing without a page. Slots that become due meanwhile are handled when there is one again. */
   function tick(): void {
-    // Node.js keeps the time zone that it began with until this variable is touched. A zone of the user's own choice stays.
+    // Node.js reads the system's time zone again only when this variable is changed. If the user has set it, it stays.
     if (env['TZ'] === undefined) delete env['TZ'];
     if (!hasWindow() || !pageListens) return;
     store.changeRuns(run => failedWhenOverdue(run, now()));
@@ -107,7 +107,7 @@ export function createScheduler(options: SchedulerOptions) {
 
   return {
     automationState: store.automationState,
-    /** The page asks for the state as soon as it can open runs. */
+    /** The page calls this as soon as it can open runs. */
     pageLoaded(): AutomationState {
       pageListens = true;
       return store.automationState();
@@ -125,7 +125,7 @@ export function createScheduler(options: SchedulerOptions) {
     /** Null when the report changes nothing. */
     reportRun: (id: string, report: RunReport) => changeRun(id, run => reported(run, report, now())),
 
-    /** Terminals end with their page, so the runs in them are over. */
+    /** Terminals end with their page, so their runs have ended. */
     pageEnded(): void {
       pageListens = false;
       store.changeRuns(run => (run.tabId ? interrupted(run, now()) : run));

@@ -4,10 +4,10 @@ import { counted } from '../../contract/counted.js';
 
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
-/** A slot that is noticed later than this counts as missed. */
+/** A slot that is handled later than this counts as missed. */
 const CATCH_UP_GRACE_MS = 300_000;
 const SLOT_SCAN_LIMIT = 400;
-/** Every schedule has a slot within so many days. */
+/** Every schedule has a slot within this many days. */
 const DAYS_TO_A_SLOT = 8;
 const WEEKEND = [0, 6];
 
@@ -16,11 +16,11 @@ type Timing = Pick<Automation, 'schedule' | 'armedAt' | 'lastSlotAt'>;
 export interface DueSlots {
   first: number;
   latest: number;
-  /** Counting stops at 400. */
+  /** At most 400. */
   count: number;
 }
 
-/** The first slot strictly after a time. Intervals count from the anchor; times of day follow the local calendar. */
+/** The first slot after a time. Intervals count from the anchor; times of day follow the local calendar. */
 export function nextSlot(schedule: AutomationSchedule, after: number, anchor: number): number {
   if (schedule.kind === 'interval') {
     const period = schedule.hours * HOUR_MS;
@@ -32,7 +32,7 @@ export function nextSlot(schedule: AutomationSchedule, after: number, anchor: nu
     const slot = new Date(from.getFullYear(), from.getMonth(), from.getDate() + day, hour, minute);
     if (slot.getTime() > after && (schedule.kind === 'daily' || !WEEKEND.includes(slot.getDay()))) return slot.getTime();
   }
-  return Infinity; // `after` lies beyond the calendar
+  return Infinity; // `after` is beyond the calendar's end
 }
 
 const handledUpTo = ({ armedAt, lastSlotAt }: Timing) => lastSlotAt ?? armedAt;
@@ -44,21 +44,21 @@ export function dueSlots(timing: Timing, now: number): DueSlots | null {
   let latest = first;
   let count = 1;
   for (; count < SLOT_SCAN_LIMIT && after(latest) <= now; count++) latest = after(latest);
-  // The slots that were not counted are handled too, or they would give a second catch-up run.
+  // The remaining slots count as handled, too, or they would cause a second catch-up run.
   for (let slot = after(Math.max(latest, now - DAYS_TO_A_SLOT * DAY_MS)); slot <= now; slot = after(slot)) latest = slot;
   return { first, latest, count };
 }
 
 export type RunCause = Pick<AutomationRun, 'trigger' | 'slotAt' | 'note'>;
 
-/** However many slots are due, they give one run. */
+/** Several due slots lead to one run. */
 export function causeOf({ first, latest, count }: DueSlots, now: number): RunCause {
   if (count === 1 && now - first <= CATCH_UP_GRACE_MS) return { trigger: 'schedule', slotAt: latest, note: null };
   const missed = count < SLOT_SCAN_LIMIT ? counted(count, 'scheduled run') : 'many scheduled runs';
   return { trigger: 'catchup', slotAt: latest, note: `Missed ${missed} while the app was closed; ran once to catch up.` };
 }
 
-/** The clock was set back by more than one period. After a smaller step the automation waits, or a slot would run twice. */
+/** Whether the clock was set back by more than one period. After a smaller step the automation waits, or a slot would run twice. */
 export function isAheadOfClock(timing: Timing, now: number): boolean {
   const { schedule } = timing;
   return handledUpTo(timing) - now > (schedule.kind === 'interval' ? schedule.hours * HOUR_MS : DAY_MS);

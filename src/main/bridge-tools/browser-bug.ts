@@ -1,4 +1,4 @@
-// A bug that an agent found in the preview, filed as a task with what the preview knows about it.
+// Files a bug that an agent has found in the preview as a task, with what the preview knows about it.
 import { sentenceOf } from '../../contract/channel.js';
 import { isSource, sourceOf } from '../../contract/data.js';
 import { escapeHtml } from '../../contract/escape-html.js';
@@ -9,7 +9,7 @@ import type { TaskType } from './records.js';
 
 type BugPage = Awaited<ReturnType<BrowserController['bugContext']>>;
 
-/** A task as the tools of the catalogue answer it. */
+/** A task as the tools return it. */
 interface FiledTask {
   id?: number;
   project_id?: number;
@@ -37,7 +37,7 @@ function bugDescription(bug: BugInput, page: BugPage, withScreenshot: boolean): 
     .join('');
 }
 
-/** Answers the new task, which stays also when the screenshot cannot be taken or attached. */
+/** Returns the new task. It is kept even if the screenshot cannot be taken or attached. */
 export async function reportBug(bug: BugInput, { browser, runTool, uploadFile }: BrowserToolContext) {
   const page = await browser.bugContext();
   const shot = await browser.screenshot().catch(() => undefined);

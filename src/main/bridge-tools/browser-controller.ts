@@ -5,14 +5,14 @@ interface ElementInfo {
   tag: string;
   label: string;
   selector: string;
-  /** What the page asked or told meanwhile, and that it was cancelled. */
+  /** The dialog that the page opened meanwhile, and that it was cancelled. */
   dialog?: string;
 }
 
-/** What drives the preview. Every operation fails with one sentence for the agent. */
+/** Controls the preview. Every method fails with one sentence for the agent. */
 export interface BrowserController {
   open(url: string): Promise<{ url: string; title: string }>;
-  /** The outline of the page, and how many of its elements got a number. */
+  /** The outline of the page, and the number of elements in it that have a reference. */
   snapshot(): Promise<{ text: string; refs: number }>;
   /** A PNG of the preview as it is shown. */
   screenshot(): Promise<{ base64: string; width: number; height: number; url: string }>;
@@ -32,7 +32,7 @@ export interface BrowserController {
 
 export interface BrowserToolContext {
   browser: BrowserController;
-  /** Runs a tool of the catalogue as the same caller. */
+  /** Runs another tool for the same caller. */
   runTool(name: string, input: Record<string, unknown>): Promise<unknown>;
   uploadFile(file: TaskFileUpload): Promise<unknown>;
 }

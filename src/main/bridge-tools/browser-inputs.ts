@@ -1,4 +1,4 @@
-// What agents may pass to the preview. Whoever drives it checks each value by these, whatever the tools' schemas let through.
+// Checks the values that agents pass to the preview, whatever the tools' schemas have let through.
 import { BROWSER_LIMITS } from '../../contract/browser.js';
 import { isSource, type Source } from '../../contract/data.js';
 import { textOf } from '../../contract/values.js';

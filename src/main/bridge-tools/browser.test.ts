@@ -16,10 +16,10 @@ let desktop: StandIn;
 let v4: StandIn;
 let local: LocalBridge;
 let agent: Agent;
-/** What reached the preview, and the files that were attached. */
+/** The calls that the preview got, and the files that were attached. */
 let driven: unknown[][];
 let uploads: TaskFileUpload[];
-/** What this page answers otherwise. */
+/** What this page returns in place of the usual. */
 let preview: Partial<BrowserController>;
 
 const answer =
@@ -171,7 +171,7 @@ test('a bug goes to the project and the server of the task that it was found on'
   expect(uploads).toEqual([
     { taskId: task.id, source: 'v4', name: `preview-bug-${task.id}.png`, mime: 'image/png', base64: 'UE5H' },
   ]);
-  // One line for what was made, and none for the report.
+  // The activity log has one line for the new task, and none for the tool call.
   expect(lastEntry()).toMatchObject({ tool: 'create_task', source: 'v4', item: { title: 'Pay does nothing' } });
 });
 

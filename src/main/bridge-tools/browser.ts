@@ -1,4 +1,4 @@
-// The tools that drive the app's dev-server preview. They act on what the user is watching, so only MCP offers them.
+// The tools that control the app's dev-server preview. They act on what the user is watching, so only MCP offers them.
 import { z } from 'zod';
 import type { ToolKind } from '../../contract/bridge.js';
 import { BROWSER_LIMITS } from '../../contract/browser.js';
@@ -13,9 +13,9 @@ export type Content = { type: 'text'; text: string } | { type: 'image'; data: st
 
 interface BrowserToolResult {
   content: Content[];
-  /** The line for the activity log. It never holds what was typed or run. */
+  /** The line for the activity log. It never contains what was typed or run. */
   summary: string;
-  /** The call has already been logged as what it made. */
+  /** The call is in the activity log already, as the record that it created. */
   recorded?: boolean;
 }
 
@@ -24,7 +24,7 @@ export interface BrowserTool extends Pick<ToolDefinition, 'name' | 'description'
   run(input: Record<string, unknown>, context: BrowserToolContext): Promise<BrowserToolResult>;
 }
 
-/** The name of a browser tool does not tell its kind, so each tool states it. */
+/** The names of these tools do not begin with a known verb, so each states its kind. */
 const browserTool = <S extends z.ZodRawShape>(t: {
   name: string;
   kind: ToolKind;
@@ -95,7 +95,7 @@ export const browserTools: readonly BrowserTool[] = [
     input: { ref, text: text(0, L.typeChars), clear: z.boolean().optional(), submit: z.boolean().optional() },
     async run({ ref, text, clear = false, submit = false }, { browser }) {
       const field = await browser.type(ref, text, { clear, submit });
-      // It may be a password.
+      // The text may be a password.
       return { content: json(field), summary: `Typed ${text.length} characters into [${ref}] ${field.tag} in the preview` };
     },
   }),
@@ -149,7 +149,7 @@ export const browserTools: readonly BrowserTool[] = [
       return {
         content: told(JSON.stringify(task, null, 2)),
         summary: `Reported bug "${cut(bug.title, BUG_SUMMARY_CHARS)}" from the preview`,
-        recorded: true, // as the task that it made
+        recorded: true, // as the task that it created
       };
     },
   }),

@@ -1,4 +1,4 @@
-// Every tool over project data, in the order in which agents see them.
+// Every tool for project data, in the order in which agents see them.
 import type { ToolKind } from '../../contract/bridge.js';
 import { checklistTools } from './checklists.js';
 import { defectTools } from './defects.js';
@@ -25,13 +25,13 @@ export const buildCatalog = (options: WikiToolOptions): readonly ToolDefinition[
   ...handoffTools,
 ];
 
-/** Through these, a connection that lists few tools reaches all others. */
+/** With these, an agent whose connection lists few tools can use all others. */
 export const META_TOOLS: readonly { name: string; kind: ToolKind }[] = [
   { name: 'find_tools', kind: 'read' },
   { name: 'run_tool', kind: 'update' },
 ];
 
-/** What a lean connection lists; the rest is reached through find_tools. */
+/** The tools that a lean connection lists. Agents find the others with find_tools. */
 export const CORE_TOOL_NAMES: readonly string[] = [
   'list_projects',
   'get_project',

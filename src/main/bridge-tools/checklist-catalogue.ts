@@ -24,7 +24,7 @@ interface Framework {
   allowSystemGroupRename?: boolean;
   /** By work item type. */
   enforcement?: Record<string, unknown>;
-  /** Which groups are required: by group id, then by work item type. */
+  /** Which groups are required, by the group's id and the work item's type. */
   matrix?: Record<string, Record<string, unknown>>;
   groups?: Group[];
 }
@@ -38,7 +38,7 @@ interface TemplateRow {
 
 const readFramework = (client: ToolClient) => client.api<Framework>({ path: FRAMEWORK });
 
-/** Makes one change and answers the catalogue's groups as they are afterwards. */
+/** Makes one change, and returns the catalogue's groups after it. */
 async function changeGroups(client: ToolClient, action: 'save-group' | 'delete-group', body: object): Promise<Group[]> {
   return (await client.api<{ groups?: Group[] | null }>({ method: 'POST', path: `${FRAMEWORK}/${action}`, body })).groups ?? [];
 }
@@ -61,7 +61,7 @@ async function itemsOf(client: ToolClient, id: number): Promise<unknown[]> {
   return items ?? [];
 }
 
-/** A template whose items cannot be read is shown without items. */
+/** A template whose items cannot be read is shown without them. */
 const templateView = async (client: ToolClient, row: TemplateRow) => ({
   id: row.id,
   name: row.name,
@@ -71,7 +71,7 @@ const templateView = async (client: ToolClient, row: TemplateRow) => ({
   items: await itemsOf(client, row.id).catch(() => []),
 });
 
-/** Reads a template back after a change. This never fails, or the agent would make the change a second time. */
+/** Reads a template again after a change. Never fails, or the agent would make the change a second time. */
 async function savedTemplate(client: ToolClient, isIt: (row: TemplateRow) => boolean) {
   const rows = await templateRows(client).catch(() => []);
   const row = rows.find(isIt);
@@ -176,7 +176,7 @@ export const checklistCatalogueTools = [
           id,
           name: fields.name ?? old.name,
           groupId: fields.checklist_group_id ?? old.groupId,
-          // The list is saved whole: without the stored items nothing may be saved.
+          // The server saves the whole list, so without the stored items nothing may be saved.
           items: fields.items ?? (await itemsOf(client, id)),
           autoAttach: fields.auto_attach ?? Boolean(old.autoAttach),
           active: fields.is_active ?? old.active !== false,

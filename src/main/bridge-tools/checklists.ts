@@ -1,4 +1,4 @@
-// The checklist of one work item. Each of these tools answers the whole checklist as it is after the call.
+// The checklist of one work item. Each of these tools returns the whole checklist as it is after the call.
 import { z } from 'zod';
 import type { ToolName } from '../../contract/tool-verbs.js';
 import { isRecord, recordOf } from '../../contract/values.js';
@@ -18,7 +18,7 @@ interface Checklist {
     total: number;
     items?: { id: number; label?: string; title?: string; is_checked?: unknown }[];
   }[];
-  /** Whether the company's rules let the work item go on. */
+  /** Whether the company's rules allow the work item's next step. */
   frameworkGate?: unknown;
 }
 
@@ -36,7 +36,7 @@ const checklistView = ({ enabled, frameworkGroups, frameworkGate }: Checklist) =
   completion: frameworkGate ?? null,
 });
 
-/** A tool that is one action of the server. `bodyOf` is there for the inputs that the server calls otherwise. */
+/** A tool that calls one action of the server. `bodyOf` renames inputs for which the server has other names. */
 const action = <S extends z.ZodRawShape>(
   name: ToolName,
   description: string,

@@ -1,4 +1,4 @@
-// One project server as the tools see it: its data, or an error with a sentence that an agent can act on.
+// A project server as the tools see it: it returns data, or fails with a sentence on which an agent can act.
 import { listProblem, listProjects } from '../../contract/answers.js';
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
 import { isRecord, recordOf } from '../../contract/values.js';
@@ -8,23 +8,26 @@ import type { ProjectRow, TaskDetail } from './records.js';
 export type ServerRequest = Omit<ApiRequest, 'source'>;
 
 export interface ToolClient {
-  /** For endpoints that answer {success, data, error}: the record in data, which only a change may lack. It is then empty. */
+  /**
+   * For endpoints that answer {success, data, error}: returns `data`, a record. Only after a change may it be missing, and is
+   * then empty.
+   */
   api<T>(request: ServerRequest): Promise<T>;
-  /** As `api`, for a list. A null counts as an empty list. */
+  /** Like `api`, for a list. Null counts as an empty list. */
   list<T>(request: ServerRequest): Promise<T[]>;
-  /** As `api`, for calls that may answer nothing. Gives whatever is in data. */
+  /** Like `api`, for calls that may have no result. Returns whatever is in `data`. */
   call<T = unknown>(request: ServerRequest): Promise<T | null>;
-  /** For Test Lab, time logs and the wiki, which answer {success, ...fields}: the whole answer. */
+  /** For Test Lab, time logs and the wiki, which answer {success, ...fields}: returns the whole answer. */
   lab<T>(request: ServerRequest): Promise<T>;
   taskId(ref: unknown): Promise<number>;
   projectId(ref: unknown): Promise<number>;
   projectUniqId(ref: unknown): Promise<string>;
   /** Every project that the user can see, active ones first. */
   projects(): Promise<ProjectRow[]>;
-  /** As `projects`, and also tells whether these are known to be all. */
+  /** The same projects, and whether these are certain to be all. */
   projectList(): Promise<{ rows: ProjectRow[]; complete: boolean }>;
   task(ref: unknown): Promise<TaskDetail>;
-  /** Calls that read a record, change it and write it back wait for each other under the record's name. */
+  /** Runs the calls for the same name one after the other, for those that read a record, change it and write it back. */
   inTurn: KeyedQueue;
 }
 
@@ -33,19 +36,19 @@ export class ServerError extends Error {
     message: string,
     /** The HTTP status, or 0 when no answer came. */
     readonly status: number,
-    /** The answer was the server's own JSON, and not the page of a proxy or of a maintenance. */
+    /** The answer was JSON from the server itself, not the page of a proxy or a maintenance notice. */
     readonly inJson = false,
-    /** The server was never reached. */
+    /** The request never reached the server. */
     readonly unsent?: ApiResult['unsent'],
   ) {
     super(message);
   }
 }
 
-/** An ended session, a timeout and a rate limit say nothing about the record that was asked for. */
+/** An expired session, a timeout and a rate limit say nothing about the requested record. */
 const NO_VERDICT = [401, 408, 429];
 
-/** Whether the server itself has said no, such as "not found" or "forbidden". After any other failure nothing is known. */
+/** Whether the server itself has refused the request, as with "not found" or "forbidden". Any other failure says nothing. */
 export function isRefusal(e: unknown): boolean {
   if (!(e instanceof ServerError) || !e.inJson || NO_VERDICT.includes(e.status)) return false;
   return e.status === 200 || (e.status >= 400 && e.status < 500);
@@ -54,13 +57,13 @@ export function isRefusal(e: unknown): boolean {
 export const NO_RECORD =
   'Quorvel answered without the record. If this was a change, see whether it was made before you try again.';
 
-/** Fails when an answer lacks the record that it should hold. */
+/** Fails if an answer lacks the expected record. */
 export function requireRecord<T extends { id: unknown }>(record: T | null | undefined): T {
   if (!isRecord(record) || !record.id) throw new Error(NO_RECORD);
   return record;
 }
 
-/** A number that is written in digits. Too long a one would go out rounded, or as 1e+25. */
+/** Converts digits to a number. Fails for a number that is too long, which would be sent rounded or as 1e+25. */
 export function exactNumber(what: string, digits: string): number {
   if (!Number.isSafeInteger(Number(digits))) throw new Error(`That ${what} id is too long to be one.`);
   return Number(digits);
@@ -79,7 +82,7 @@ interface Body {
   action?: string;
 }
 
-/** An id as callers give it: text or a number; nothing, 0 and blanks are no id. */
+/** An id as callers give it, as text or a number. Nothing, 0 and blanks are no id. */
 export const referenceOf = (value: unknown) => String(value || '').trim();
 
 function sentence(result: ApiResult, body: Body): string {
@@ -120,7 +123,7 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
     throw new ServerError(said || error || `Quorvel request failed (${status})`, status, body !== null, unsent);
   }
 
-  /** The number itself, or what `resolve` finds for a uniq id. */
+  /** Returns a number unchanged, and for a uniq id the number that `resolve` finds. */
   async function numberOf(what: string, value: unknown, resolve: (ref: string) => Promise<unknown>): Promise<number> {
     const ref = referenceOf(value);
     if (NUMERIC_ID.test(ref)) return exactNumber(what, ref);
@@ -132,7 +135,7 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
 
   const taskId = (value: unknown) =>
     numberOf('task', value, async ref => {
-      // As part of an address these two would name another page of the server.
+      // As a part of an address, these two would lead to another page of the server.
       if (ref === '.' || ref === '..') throw new Error(`"${ref}" is not a task id.`);
       return (await api<{ taskId: number }>({ path: `/view/resolve/${encodeURIComponent(ref)}` })).taskId;
     });

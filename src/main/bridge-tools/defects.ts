@@ -1,4 +1,4 @@
-// Defects of Test Lab: filed, linked to tasks and test cases, discussed, and moved through the workflow.
+// Defects of Test Lab: filing them, linking them to tasks and test cases, discussing them, and moving them through the workflow.
 import { cut } from '../../contract/text.js';
 import { requireRecord, type ToolClient } from './client.js';
 import { optionalText, projectRef, taskRef, text } from './inputs.js';
@@ -7,7 +7,7 @@ import { tool } from './tool.js';
 
 const DEFECTS = `${TEST_LAB}/defects`;
 const COMMENT_MAX = 8000;
-/** Defects of a task that are read in full. */
+/** How many defects of a task are read completely. */
 const DETAIL_LIMIT = 30;
 
 const SEVERITY_WORDS = new Map([
@@ -22,7 +22,7 @@ const STATUS_WORDS = new Map([
   ["won't fix", 'rejected'],
   ['wont fix', 'rejected'],
 ]);
-/** Test Lab closes no defect without one. */
+/** Test Lab closes a defect only with a resolution. */
 const CLOSING_RESOLUTIONS = new Map([
   ['verified', 'fixed'],
   ['closed', 'fixed'],
@@ -70,11 +70,11 @@ interface DefectFields {
   title?: string | undefined;
   severity?: string | undefined;
   priority?: string | undefined;
-  /** The rest goes to the server as it is. */
+  /** All other fields are sent unchanged. */
   [field: string]: unknown;
 }
 
-/** Creates a defect or, with `id`, edits one; fields that are not given stay as they were. */
+/** Creates a defect or, with `id`, edits one. Missing fields keep their values. */
 async function saveDefect(client: ToolClient, { title, severity, priority, ...fields }: DefectFields) {
   const { defect } = await client.lab<{ defect: DefectRow }>({
     method: 'POST',

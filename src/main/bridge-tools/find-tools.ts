@@ -1,4 +1,4 @@
-// The search behind find_tools: agents that do not carry every schema look a tool up by a few keywords.
+// The search of find_tools, by which agents without the list of all tools find one by a few keywords.
 import type { ToolKind } from '../../contract/bridge.js';
 import { jsonSchemaOf, type JsonSchema, type ToolDefinition } from './tool.js';
 
@@ -15,10 +15,10 @@ export interface FoundTool {
 }
 
 const firstLine = (t: Searchable) => (t.description.split('\n')[0] ?? '').slice(0, FIND_DESCRIPTION_CHARS);
-/** So that "sprints" finds "sprint". */
+/** Lets "sprints" find "sprint". */
 const stemOf = (word: string) => (word.length > 3 ? word.replace(/s$/, '') : word);
 
-/** The best matches with their schemas; a query without words lists the names of all. */
+/** Returns the best matches with their schemas. A query without words lists the names of all tools. */
 export function findTools(tools: readonly Searchable[], query = '', limit?: number): FoundTool[] {
   const stems = query
     .toLowerCase()

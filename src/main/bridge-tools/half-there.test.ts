@@ -1,4 +1,4 @@
-// The tools against servers that answer late, wrongly or with nothing, and agents that call at the same time.
+// The tools with servers that answer late, wrongly or not at all, and with agents that call at the same time.
 import { rm } from 'node:fs/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { connectAgent, openBridge, type Agent } from '../../../dev/bridge.js';
@@ -167,7 +167,7 @@ interface Schema {
   properties?: Record<string, Schema>;
 }
 
-/** The least that a schema lets through. */
+/** The smallest input that a schema accepts. */
 function sampleOf({ type, enum: choices, pattern, items, required = [], properties }: Schema): unknown {
   if (choices) return choices.at(-1);
   if (type === 'object') return Object.fromEntries(required.map(name => [name, sampleOf(properties![name]!)]));

@@ -8,7 +8,7 @@ import { handoffItemText, handoffSender, handoffTitle, readHandoffItem } from '.
 const API = '/wiki/docs/api';
 const TASK = 'GET /scrum/api/tasks/4/detail';
 const PAGES = `GET ${API}/wiki-for-target?target_type=task&target_id=4`;
-/** One of those that are sent together. */
+/** One of several requests that are sent together. */
 const READ = expect.stringMatching(/^GET /) as string;
 const members = (search: string) => `GET /users/api/members?search=${search}`;
 const give = { task_id: '4', state: 'ready_for_qa', to_user: 'bo ray', summary: 'Did **it**.', next_step: 'Test: the `*` key' };
@@ -19,13 +19,13 @@ const item = (label: string, is_done = false) => ({
   due_date: null,
   is_done,
 });
-/** Page 1 as the task's handoff page, with two open handoffs, a closed one and an item of another kind. */
+/** Page 1 is the task's handoff page, with two open handoffs, a closed one and an item of another kind. */
 const handedOver = ({ world }: StandIn) => {
   world.wiki.pages.need(1).title = 'Handoff: ALP-4 Fix login';
   for (const row of [item('Blocked'), item('Needs review'), item('Merged', true), { ...item(''), text: 'Tidy up' }])
     world.wiki.actions.add(row);
 };
-/** Two people made the task's first handoff at once, and so two pages. */
+/** Two people have created the task's first handoff at the same time, and so two pages. */
 const handedOverTwice = ({ world: { wiki } }: StandIn) => {
   wiki.links.removeWhere(() => true);
   for (const title of ['Handoff: ALP-4 Fix login', 'Handoff: ALP-4 Fix the login'])
@@ -58,7 +58,7 @@ const cases: ToolCall[] = [
       error: 'Nobody in the company matches "zoe". Use find_wiki_people or list_users.',
     },
   ],
-  // Nobody gets the work, whoever is named; the open handoffs are closed all the same.
+  // Nobody gets the work, even if somebody is named. The open handoffs are closed all the same.
   [
     'create_handoff',
     { task_id: '4', state: 'done', to_user: '8', summary: 'x' },

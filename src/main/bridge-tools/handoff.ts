@@ -1,4 +1,4 @@
-// Passing a task on to the next person or their agent: a section on the task's handoff page, an action item and a mention.
+// Hands a task to the next person or their agent: by a section on the task's handoff page, an action item and a mention.
 import { z } from 'zod';
 import type { CreateHandoffResult } from '../../contract/bridge.js';
 import {
@@ -40,7 +40,7 @@ const TEXT_MAX = 20_000;
 const NAME_MAX = 120;
 const name = text(0, NAME_MAX);
 
-/** The handoff that an action item stands for; nothing when it is an ordinary item. */
+/** The handoff in an action item; undefined for an ordinary item. */
 function parseItem(row: ActionItem) {
   const handoff = readHandoffItem(row.text);
   if (!handoff) return undefined;
@@ -65,7 +65,7 @@ async function handoffsOn(client: ToolClient, pages: readonly number[]) {
   return items.flat().flatMap(item => parseItem(item) ?? []);
 }
 
-/** Mostly one. If two people made the task's first handoff at once, each has made a page: both count, and the first goes on. */
+/** Usually one page. There are two if two people began at the same time: both count, and new handoffs go to the first. */
 async function handoffPages(client: ToolClient, taskId: number): Promise<number[]> {
   const pages = await linkedPages(client, 'task', taskId);
   return pages.filter(({ title }) => title?.startsWith(HANDOFF_TITLE_PREFIX)).map(({ id }) => Number(id));
@@ -155,11 +155,11 @@ export const handoffTools = [
           handsOn ? resolvePerson(client, to_user) : undefined,
           handoffPages(client, taskId),
         ] as const;
-        await Promise.allSettled(answers); // the next handoff has its turn only when nothing of this one is under way
+        await Promise.allSettled(answers); // the next handoff begins only when no request of this one is running
         const [task, names, to, pages] = await Promise.all(answers);
         const key = taskKeyOf(task);
         const from = handoffSender(names, input.agent);
-        // Each write waits for the one before it: nobody gets work that the page does not tell of, whatever fails.
+        // Each write waits for the one before it, so that nobody gets work that the page does not mention.
         const pageId = pages[0] ?? (await createHandoffPage(client, task, key));
         const open = (await handoffsOn(client, pages)).filter(handoff => !handoff.done);
         for (const { item_id } of open) await setActionItemDone(client, item_id, true);

@@ -1,4 +1,4 @@
-// Inputs that several families take. Lengths count UTF-16 units, as the servers do; the schema library counts code points.
+// Inputs of several families of tools. Lengths count UTF-16 units, as the servers do; the schema library counts code points.
 import { z } from 'zod';
 
 export const TASK_REF = 'Task numeric id or uniq_id';
@@ -16,12 +16,12 @@ export function text(min = 0, max = Infinity) {
 
 export const optionalText = z.string().optional();
 
-/** A whole number of at least `min`: a record's number, unless 0 stands for none. */
+/** A whole number of at least `min`. A record's id begins at 1; pass 0 if that stands for none. */
 export const whole = (min = 1) => z.int().min(min);
 
 export const taskRef = z.string().describe(TASK_REF);
 export const projectRef = z.string().describe(PROJECT_REF);
-/** A day whose format is checked here, unlike `date`, which the servers read in their own way. */
+/** A day in this exact format. `date`, by contrast, leaves the format to the servers. */
 export const day = z.string().regex(/^\d{4}-\d{2}-\d{2}$/);
 export const date = optionalText.describe('Date in YYYY-MM-DD format');
 export const page = whole().optional().describe('Page number (default 1)');

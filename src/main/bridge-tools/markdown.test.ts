@@ -29,7 +29,7 @@ test.each([
 
 test.each(['[', '](', '[a](https://', '*', '`a', '# '])('a text of nothing but %j is converted at once', piece => {
   const text = piece.repeat(200_000 / piece.length);
-  const before = process.cpuUsage(); // unlike the clock, it does not count the work of others
+  const before = process.cpuUsage(); // unlike the clock, it does not count the work of other processes
   textOfHtml(markdownToHtml(text));
   expect(process.cpuUsage(before).user).toBeLessThan(2_000_000); // microseconds; it took 20 s and more
 });

@@ -1,9 +1,9 @@
-// Agents write Markdown, the wiki keeps HTML. The dialect is small: lists have one level, HTML stays text.
+// Converts the Markdown of agents to the wiki's HTML. Only a part is supported: lists have one level, and HTML stays text.
 import { escapeHtml } from '../../contract/escape-html.js';
 
-/** Inline Markdown of escaped text. Code and the addresses of links stay as they are written. */
+/** Converts inline Markdown in an escaped text. Code and the addresses of links do not change. */
 export function inline(escaped: string): string {
-  // Escaped text has no "<", so "<0>" can only stand for what is set aside first.
+  // Escaped text contains no "<", so "<0>" can safely replace what must not change.
   const aside: string[] = [];
   const keep = (html: string) => `<${aside.push(html) - 1}>`;
   const withoutCode = escaped.replace(/`([^`]+)`/g, (_, code: string) => keep(`<code>${code}</code>`));
@@ -13,7 +13,7 @@ export function inline(escaped: string): string {
     .replace(/<(\d+)>/g, (_, at: string) => aside[Number(at)]!);
 }
 
-/** Finds each [label](http...) by its "](": one pattern for the whole link would take quadratic time on a long run of "[". */
+/** Replaces each [label](http...), found by its "](": one pattern for all of it would take quadratic time on a long run of "[". */
 function replaceLinks(text: string, link: (label: string, address: string) => string): string {
   const target = /(https?:\/\/[^\s)<]+)(\)?)/y;
   let html = '';
@@ -26,7 +26,7 @@ function replaceLinks(text: string, link: (label: string, address: string) => st
     target.lastIndex = next;
     const [, address, end] = (label && target.exec(text)) ?? [];
     if (!label || !address) continue;
-    // An address that never closes has no other inside it that does.
+    // If this address has no end, no address inside it has one either.
     next = target.lastIndex;
     if (!end) continue;
     html += text.slice(done, from + label.index) + link(label[1]!, address);
@@ -42,14 +42,14 @@ export function markdownToHtml(markdown = ''): string {
   let list = '';
   let paragraph: string[] = [];
   let code: string[] | undefined;
-  /** Of the code block: below a step, all of it is indented. */
+  /** The indent of the code block: below a step, all of the block is indented. */
   let indent = '';
 
   const endParagraph = () => {
     if (paragraph.length > 0) html.push(`<p>${paragraph.map(inlineLine).join('<br>')}</p>`);
     paragraph = [];
   };
-  /** `first` is the number of the item: code or a list between two steps ends theirs, and the next one goes on from there. */
+  /** `first` is the number of the first item: code or a list between two steps ends their list, and the next one has to count on. */
   const startList = (kind: string, first = 1) => {
     if (list === kind) return;
     if (list) html.push(`</${list}>`);

@@ -1,4 +1,4 @@
-// People whom tools name to the wiki.
+// The people whom tools name in the wiki.
 import { escapeHtml } from '../../contract/escape-html.js';
 import { NUMERIC_ID, type ToolClient } from './client.js';
 import { fullName } from './views.js';
@@ -18,7 +18,7 @@ interface MemberRow {
 
 const displayName = (member: Partial<MemberRow>) => fullName(member.name, member.last_name).trim();
 
-/** The one member of the company whom a user id, an e-mail address or a name means. */
+/** Finds the one member of the company with this user id, e-mail address or name. */
 export async function resolvePerson(client: ToolClient, value: string): Promise<Person> {
   const ref = value.trim();
   if (NUMERIC_ID.test(ref)) {

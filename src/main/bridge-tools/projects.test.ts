@@ -66,7 +66,7 @@ const cases: ToolCall[] = [
     { sent: ['WEBSI', 'WEBS2', 'WEBS3'].map(created), error: 'This short name is already in use.' },
     takenShortName(3),
   ],
-  // The project is there: another try would make a second one.
+  // The project exists, so another try would create a second one.
   [
     'create_project',
     { name: 'Mobile app (new)', status: ' hold ' },

@@ -1,4 +1,4 @@
-// Projects, the workspace's standing context, and people.
+// Projects, the standing instructions of the workspace, and people.
 import { z } from 'zod';
 import { requireRecord, NO_RECORD, NUMERIC_ID, type ToolClient } from './client.js';
 import { optionalText, projectRef, text, whole } from './inputs.js';
@@ -76,7 +76,7 @@ function projectStatus(word: string): number {
   return code;
 }
 
-/** Website gives WEBSI, then WEBS2 and WEBS3. */
+/** Turns "Website" into WEBSI, then WEBS2 and WEBS3. */
 function shortNameFor(name: string, attempt: number): string {
   const words = name
     .replace(/[^A-Za-z0-9 ]/g, ' ')
@@ -114,7 +114,7 @@ async function listProjects(client: ToolClient, filter: ProjectFilter) {
   return pageOf(rows, filter.page, filter.limit);
 }
 
-/** Nothing when nobody has the address, or the members cannot be read. */
+/** Undefined when nobody has the address, or the members cannot be read. */
 async function memberWith(client: ToolClient, email: string) {
   const search = client.api<{ users?: MemberRow[] }>({ path: '/users/api/members', query: { search: email } });
   const { users } = await search.catch(() => ({ users: [] }));
@@ -207,13 +207,13 @@ export const projectTools = [
           if (!uniqId) throw new Error(NO_RECORD);
           return { uniqId, shortName };
         } catch (e) {
-          // The short name is taken. Only then: any other trouble would come again, or make a second project.
+          // Try again only if the short name is taken. Other errors would come again, or the project may exist already.
           if (attempt + 1 < SHORT_NAME_RETRIES && /short/i.test((e as Error).message)) return create(attempt + 1);
           throw e;
         }
       };
       const { uniqId, shortName } = await create();
-      // Without its number the project is there all the same, and a failure would have the agent make another.
+      // The project exists even without its number. If this failed, the agent would create another one.
       const id = await client.projectId(uniqId).catch(() => undefined);
       return { uniq_id: uniqId, id, name, short_name: shortName };
     },

@@ -1,4 +1,4 @@
-// What the project servers answer, as far as several families read it. Old servers leave fields out.
+// The records of the project servers that several families of tools read. Old servers leave fields out.
 
 export interface ProjectRow {
   id: number;
@@ -36,17 +36,17 @@ export interface TaskRow {
   start_date?: string | null;
   gantt_start_date?: string | null;
   due_date?: string | null;
-  /** Seconds, despite the name. */
+  /** In seconds, despite the name. */
   estimated_hours?: number | string | null;
   story_point?: number | null;
-  /** The sprint. */
+  /** The id of the sprint. */
   milestone_id?: number | null;
   epic_id?: number | null;
   feature_id?: number | null;
   parent_task_id?: number | null;
 }
 
-/** Another task that this one waits on (`type` is the kind of waiting) or links to (`type` is the relation's slug). */
+/** Another task on which this one waits (`type` says how), or to which it is linked (`type` is the relation's slug). */
 export interface RelatedTask {
   id?: number;
   type: string;

@@ -4,7 +4,7 @@ import type { V4Connection } from '../servers/data-source.js';
 import { ServerError, type ToolClient } from './client.js';
 import { createRouter, type ToolRouter } from './router.js';
 
-/** What each server has: numbers of projects and tasks, or the status of its failure. */
+/** The ids of the projects and tasks on each server, or the status with which it fails. */
 let servers: Record<Source, { projects: number[] | number; tasks: Record<string, true | number> }>;
 let connected: boolean;
 let asked: string[];
@@ -52,7 +52,7 @@ test.each<[input: Record<string, unknown>, target: string, kind?: 'read']>([
   [{ sprint_id: 3, page_id: '4', user_id: 5 }, unclear('sprint_id, page_id')],
   [{ user_id: 5 }, 'both', 'read'],
   [{ title: 'x', parent_id: null, space_id: '' }, 'qd'],
-  // The number of a defect is no number of a task.
+  // The id of a defect says nothing about tasks.
   [{ work_item_type: 'story', work_item_id: 6 }, 'v4'],
   [{ work_item_type: 'project', work_item_id: 11 }, 'qd'],
   [{ work_item_type: 'defect', work_item_id: 6 }, unclear('work_item_id')],

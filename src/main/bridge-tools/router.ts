@@ -1,4 +1,4 @@
-// Which of the two servers a tool call goes to. Record numbers repeat across them, so an owner is looked up, never guessed.
+// Finds out which of the two servers a tool call belongs to. Ids repeat on both, so the owner is looked up, never guessed.
 import { sentenceOf } from '../../contract/channel.js';
 import { isSource, SOURCE_DESKTOP, SOURCE_V4, SOURCES, type Source } from '../../contract/data.js';
 import { isRecord } from '../../contract/values.js';
@@ -15,29 +15,29 @@ type Routed = Pick<ToolDefinition, 'name' | 'kind' | 'run'>;
 
 const OWNERS_TTL_MS = 120_000;
 const V4_STATUS_TTL_MS = 60_000;
-/** Agents give up on a call after a minute and make it again. A write that waited that long for an owner would be done twice. */
+/** Agents give up on a call after a minute and repeat it. If finding the owner took that long, a write would be done twice. */
 const LOOK_UP_LIMIT_MS = 10_000;
 export const TOO_LATE = 'The server took too long to respond.';
 const PROJECT_KEYS = ['project_id', 'project_uniq_id'];
 const TASK_KEYS = ['task_id', 'work_item_id', 'parent_task_id'];
-/** People and settings: their numbers say nothing about a server. */
+/** The ids of people and settings say nothing about a server. */
 const NON_RECORD_KEYS = ['user_id', 'owner_id', 'type_id', 'custom_status_id', 'status_group_id'];
-/** What `work_item_id` names for these types is a task; a defect's number, say, is not. */
+/** For these types, `work_item_id` names a task; for others, it may name a defect, for example. */
 const TASK_TYPES = ['epic', 'feature', 'story', 'task'];
 const LIST_KEYS = ['items', 'projects', 'users', 'tasks', 'results'];
 
 export interface ToolRouter {
   resolve(tool: Pick<ToolDefinition, 'kind'>, input: Input): Promise<Target>;
-  /** Fails with the tool's error, which carries the `source` of the one server that it ran on. */
+  /** Fails with the tool's error. Its `source` is the server on which the tool ran, if that was only one. */
   run(tool: Routed, input: Input): Promise<{ source: Target; result: unknown }>;
 }
 
 const referenceOf = (value: unknown) => String(value ?? '').trim();
 
-/** What a server says to "do you have this?": yes, no, or nothing to go by. */
+/** Whether a server has a record; undefined when that is not known. */
 type Verdict = boolean | undefined;
 
-/** The one server that has the reference. A number needs a clear no from the other, where it could name another record. */
+/** The one server that has the reference. A number may exist on both servers, so the other one must have said no. */
 function onlyOwner(what: string, ref: string, verdicts: Verdict[]): Source | undefined {
   if (verdicts.every(Boolean))
     throw new Error(
@@ -71,14 +71,14 @@ export function createRouter({
     now,
   );
 
-  /** The user can connect v4 or sign in to it at any moment, so a state that only waits for that is not kept. */
+  /** The user can connect v4 or sign in there at any moment, so a state in which that is still missing is not kept. */
   async function v4Now(): Promise<V4Connection> {
     const state = await v4State();
     if (!state.connected || state.signedOut) v4State.forget();
     return state;
   }
 
-  /** A v4 that has just failed to answer is not asked again: each call would wait for its timeout. */
+  /** If v4 has just failed to answer, it is not asked: each call would wait for its timeout. */
   async function askBoth<T>(ask: (client: ToolClient) => Promise<T>) {
     const { trouble } = await v4Now();
     return Promise.allSettled([
@@ -117,13 +117,13 @@ export function createRouter({
     return owner;
   }
 
-  /** A new record may have a number that only the other server had so far. */
+  /** A new record may get an id that existed only on the other server until now. */
   function forgetOwnersAfter({ name, kind }: Routed): void {
     if (name === 'create_project') projects.forget();
     if (kind === 'create') taskOwners.forget();
   }
 
-  /** What an input names by its id, as far as an owner can be looked up. */
+  /** The server that has the record in this field of the input; undefined if that cannot be looked up. */
   function ownerOf(key: string, input: Input): Promise<Source | undefined> | undefined {
     const ref = referenceOf(input[key]);
     const type = input['work_item_type'];
@@ -175,7 +175,7 @@ export function createRouter({
   };
 }
 
-/** Names the server on the result and on each record of its lists. */
+/** Adds the server's name to the result and to each record in its lists. */
 function tag(result: unknown, source: Source): unknown {
   const tagged = (entry: unknown) => (isRecord(entry) ? { ...entry, source } : entry);
   if (Array.isArray(result)) return result.map(tagged);
@@ -192,7 +192,7 @@ function merge(desktop: unknown, v4: unknown): unknown {
       if (!Array.isArray(a) || !Array.isArray(b)) continue;
       const [ofDesktop, ofV4] = [desktop['total'], v4['total']];
       const total = typeof ofDesktop === 'number' && typeof ofV4 === 'number' && { total: ofDesktop + ofV4 };
-      // A note says what a list leaves out, which v4's own rows would hide.
+      // Both notes are kept, since each says what its server's list leaves out.
       const notes = [desktop['note'], v4['note'] && `On v4 production: ${String(v4['note'])}`].filter(Boolean);
       const note = notes.length > 0 && { note: notes.join(' ') };
       return { ...desktop, source: 'both', [key]: [...a, ...b], ...total, ...note };

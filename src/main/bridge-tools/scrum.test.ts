@@ -43,7 +43,7 @@ const cases: ToolCall[] = [
       answer: { type: 'feat', epic_id: 1, parent_task_id: 1, priority: 'high', story_points: 3 },
     },
   ],
-  // The Feature's own Epic wins over the one that is passed.
+  // The Epic of the Feature counts, not the one that is passed.
   [
     'create_story',
     { project_id: '11', title: 'Pay', feature_id: 2, epic_id: 99 },
@@ -90,7 +90,7 @@ const cases: ToolCall[] = [
   [
     'get_sprint',
     { sprint_id: '99' },
-    { sent: [...PROJECTS, sprintsOf(11), sprintsOf(12)], error: 'Down.' }, // it may be in the project that gave no answer
+    { sent: [...PROJECTS, sprintsOf(11), sprintsOf(12)], error: 'Down.' }, // the sprint may be in the project that has not answered
     server => server.fail({ path: SPRINTS, query: { project_id: '11' } }, { status: 500, error: 'Down.' }),
   ],
   [
@@ -160,7 +160,7 @@ test.each(['0', '-1', '1.5', 'S1', ''])('"%s" is no sprint', async sprint_id => 
 test('an epic comes with everything under it', async () => {
   const direct = ({ world }: StandIn) => {
     Object.assign(world.tasks.need(6), { epic_id: 1 });
-    // As `create_subtask` makes them.
+    // In the form in which `create_subtask` creates them.
     Object.assign(world.tasks.need(7), { epic_id: 1, parent_task_id: 1 });
     Object.assign(world.tasks.need(8), { epic_id: 1, feature_id: 2, parent_task_id: 2 });
   };

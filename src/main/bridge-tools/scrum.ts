@@ -1,4 +1,4 @@
-// The backlog's hierarchy (an Epic holds Features, a Feature Stories, a Story Tasks) and sprints.
+// The hierarchy of the backlog (Epics contain Features, which contain Stories, which contain Tasks), and sprints.
 import { z } from 'zod';
 import { DESCRIPTION_MAX } from '../../contract/task.js';
 import { isRefusal, requireRecord, type ToolClient } from './client.js';
@@ -10,7 +10,7 @@ import { typesOf } from './tasks.js';
 import { tool } from './tool.js';
 import { plainText, priorityCode, taskView } from './views.js';
 
-/** These type ids are valid in every project, also where no type has the level's name. */
+/** These type ids work in every project, even if none of its types has the level's name. */
 const GLOBAL_TYPES = { epic: 13, feature: 15, story: 14 };
 const TREE_PAGE = 100;
 
@@ -55,12 +55,12 @@ async function sprintsOf(client: ToolClient, project_id: number): Promise<Sprint
   return rows.map(row => sprintView(row, project_id));
 }
 
-/** All sprints of the project that has this one. The servers cannot read a single sprint, nor tell its project. */
+/** All sprints of the project to which this one belongs. The servers can neither read a single sprint nor name its project. */
 async function sprintsBeside(client: ToolClient, id: number): Promise<SprintView[]> {
   let failure: unknown;
   for (const project of await client.projects()) {
     const sprints = await sprintsOf(client, Number(project.id)).catch((e: unknown) => {
-      if (!isRefusal(e)) failure = e; // the sprint may be here
+      if (!isRefusal(e)) failure = e; // the sprint may be in this project
       return [];
     });
     if (sprints.some(s => s.id === id)) return sprints;
@@ -70,7 +70,7 @@ async function sprintsBeside(client: ToolClient, id: number): Promise<SprintView
 
 async function patchSprint(client: ToolClient, id: number, body: object, action = ''): Promise<SprintView | { id: number }> {
   const row = await client.api<SprintRow>({ method: 'PATCH', path: `/scrum/api/sprints/${id}${action}`, body });
-  return row.id ? sprintView(row) : { id }; // an empty row would say that the sprint has not started
+  return row.id ? sprintView(row) : { id }; // an empty record would look like a sprint that has not started
 }
 
 async function hierarchyType(client: ToolClient, projectId: number, level: keyof typeof GLOBAL_TYPES): Promise<number> {
@@ -107,7 +107,7 @@ async function createItem(client: ToolClient, level: 'epic' | 'story', item: Ite
 type TaskView = ReturnType<typeof taskView>;
 type TaskNode = TaskView & { children: TaskNode[] };
 
-/** Features with their items, and what is in the Epic without a Feature. */
+/** The Features of an Epic with their items, and the Epic's items without a Feature. */
 function epicTree(epicId: number, rows: TaskView[]) {
   const isFeature = (row: TaskView) => Boolean(row.type?.startsWith('fe'));
   const withChildren = (row: TaskView): TaskNode => ({
@@ -115,7 +115,7 @@ function epicTree(epicId: number, rows: TaskView[]) {
     children: rows.filter(r => Number(r.parent_task_id) === row.id).map(withChildren),
   });
   const inside = rows.filter(row => row.id !== epicId);
-  // What was made as a subtask of the Epic or of a Feature has that for its parent, and no row that it stands under.
+  // Subtasks of the Epic or of a Feature name it as their parent, but they belong directly below it.
   const parents = new Set(inside.filter(row => !isFeature(row)).map(row => row.id));
   const tops = inside.filter(row => !parents.has(Number(row.parent_task_id)));
   return {
@@ -239,9 +239,9 @@ export const scrumTools = [
       try {
         return await patchSprint(client, id, fields, '/start');
       } catch (e) {
-        // Without an answer the sprint may have started, and no other is to be completed for it.
+        // Without an answer, the sprint may have started, so no other one may be completed for it.
         if (!isRefusal(e)) throw e;
-        // The servers do not say which sprint is in the way.
+        // The servers do not say which sprint prevents the start.
         const sprints = await sprintsBeside(client, id).catch(() => []);
         const running = sprints.find(s => s.id !== id && s.state === 'active');
         if (!running) throw e;

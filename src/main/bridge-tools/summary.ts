@@ -1,11 +1,11 @@
-// One line for people about a tool call: in the activity log, and on the card that asks for approval.
+// Describes a tool call in one line for people: in the activity log, and on the card that asks for approval.
 import { cut } from '../../contract/text.js';
 import { verbOf } from '../../contract/tool-verbs.js';
 import { toolKind } from './tool.js';
 
 const SUMMARY_DETAIL_CHARS = 120;
 const LABELS = ['title', 'name', 'label', 'body'];
-/** The members of an input that name the record which the call touches, the most telling first. */
+/** The fields of an input that name the record, with the most meaningful first. */
 const TARGET_FIELDS = {
   task_id: 'Task',
   parent_task_id: 'Task',
@@ -15,10 +15,10 @@ const TARGET_FIELDS = {
   project_id: 'Project',
   project: 'Project',
 };
-/** Record numbers say nothing to people. */
+/** Ids mean nothing to people. */
 const ID_FIELDS = /(^|_)ids?$/;
 
-/** The record that a call touches, as a card names it: "Task 12". */
+/** The record of a call as a card names it, such as "Task 12". */
 export function targetOf(input: Record<string, unknown>): string {
   const [field, word] = Object.entries(TARGET_FIELDS).find(([name]) => (input[name] ?? '') !== '') ?? [];
   return field ? `${word} ${String(input[field])}` : '';
@@ -27,7 +27,7 @@ export function targetOf(input: Record<string, unknown>): string {
 const capital = (word: string) => word.slice(0, 1).toUpperCase() + word.slice(1);
 const short = (value: unknown) => cut(typeof value === 'object' ? JSON.stringify(value) : String(value), SUMMARY_DETAIL_CHARS);
 
-/** `pending`: the call is still to be made, so it reads as an order. */
+/** `pending`: the call has not been made yet, so the line is worded as a request. */
 export function summarize(name: string, input: Record<string, unknown> = {}, pending = false): string {
   const [prefix = '', ...rest] = name.split('_');
   const noun = rest.join(' ');

@@ -1,4 +1,4 @@
-// Changing a task: the servers take one field per call, so each given field is a step of its own, in this order.
+// Changes a task. The servers take one field per call, so each given field is a step of its own, in this order.
 import type { ToolClient } from './client.js';
 import type { Status } from './records.js';
 import { hoursToClock, priorityCode, SECONDS_PER_HOUR, taskView } from './views.js';
@@ -15,10 +15,10 @@ export interface TaskFields {
   story_points?: number | undefined;
   story_point?: number | undefined;
   type_id?: number | undefined;
-  /** 0 unlinks. */
+  /** 0 removes the link. */
   epic_id?: number | undefined;
   feature_id?: number | undefined;
-  /** Name of a workflow status; `custom_status_id` wins. */
+  /** The name of a workflow status. If `custom_status_id` is given too, that one counts. */
   status?: string | undefined;
   custom_status_id?: number | undefined;
 }
@@ -26,7 +26,7 @@ export interface TaskFields {
 type Body = Record<string, unknown>;
 const given = <T>(value: T | undefined, body: (value: T) => Body) => (value === undefined ? undefined : body(value));
 
-/** What is changed, the last part of the call's path, and its body when the field is given. */
+/** What is changed, the end of the request's path, and its body if the field is given. */
 const STEPS: [label: string, path: string, body: (fields: TaskFields) => Body | undefined][] = [
   ['title', 'title', f => given(f.title, v => ({ title: v.trim() }))],
   ['description', 'description', f => given(f.description, v => ({ description: v, description_format: 'html' }))],
@@ -40,7 +40,7 @@ const STEPS: [label: string, path: string, body: (fields: TaskFields) => Body | 
   ['feature', 'feature', f => given(f.feature_id, v => ({ feature_id: v || null }))],
 ];
 
-/** Answers the labels of what was changed. A step that fails ends it; those before it stay. */
+/** Returns the labels of the changed fields. A failed step ends the change; earlier steps are kept. */
 export const patchTask = (client: ToolClient, id: number, fields: TaskFields): Promise<string[]> =>
   client.inTurn(`task ${id}`, () => patchFields(client, id, fields));
 
@@ -64,11 +64,11 @@ async function patchFields(client: ToolClient, id: number, fields: TaskFields): 
   return changed;
 }
 
-/** Reads a task back after a change. This never fails, or the agent would make the change a second time. */
+/** Reads a task again after a change. Never fails, or the agent would make the change a second time. */
 export const changedTask = (client: ToolClient, id: number) =>
   client.task(id).then(taskView, () => ({ id, note: 'This was done, but the task could not be read back.' }));
 
-/** Only the full edit takes a start date, and it resets every field that it is not given: the others go along as they are. */
+/** Only the server's full edit accepts a start date, and it resets every missing field. So all other fields are sent unchanged. */
 async function setStartDate(client: ToolClient, id: number, date: string): Promise<void> {
   const task = await client.task(id);
   await client.call({
@@ -95,7 +95,7 @@ async function setStartDate(client: ToolClient, id: number, date: string): Promi
 export const statusesOf = async (client: ToolClient, project_id: number | undefined) =>
   client.list<Status>({ path: '/scrum/api/statuses', query: { project_id } });
 
-/** "in_progress" finds In Progress, too. */
+/** Also finds "In Progress" for "in_progress". */
 async function statusIdByName(client: ToolClient, id: number, name: string): Promise<number> {
   const { project } = await client.task(id);
   const statuses = await statusesOf(client, project?.id);

@@ -48,7 +48,7 @@ interface FilePage {
   limit?: number;
 }
 
-/** A page stays small whatever the server adds to a file. */
+/** Leaves out other fields that the server may add, to keep the answer short. */
 function attachmentPage({ items: files, total, page, limit }: FilePage) {
   const items = (files ?? []).map(file => {
     const fields = ATTACHMENT_FIELDS.map(key => [key, key === 'name' ? short(file[key]) : file[key]] as const);
@@ -58,7 +58,7 @@ function attachmentPage({ items: files, total, page, limit }: FilePage) {
 }
 const short = (name: unknown) => (typeof name === 'string' ? cut(name, ATTACHMENT_NAME_CHARS) : name);
 
-/** The servers can only delete a relation and make a new one. The old one comes back when the new one is refused. */
+/** The servers can only delete a relation and create a new one. If they refuse the new one, the old one is created again. */
 async function replaceRelation(
   client: ToolClient,
   options: { remove: string; at: string; next: object; previous: object },
@@ -68,7 +68,7 @@ async function replaceRelation(
   try {
     return await create(options.next);
   } catch (e) {
-    // The new one may be there, and the old one beside it would be one too many.
+    // The new relation may exist, so the old one must not be added to it.
     if (e instanceof ServerError && isAnswerLost(e)) throw e;
     const ending = await create(options.previous).then(
       () => 'The previous one was kept.',

@@ -1,4 +1,4 @@
-// Finding tasks: the servers list the backlog of one project at a time, in pages.
+// Finds tasks. The servers list the backlog of one project at a time, in pages.
 import { sentenceOf } from '../../contract/channel.js';
 import { within } from '../../system/signal.js';
 import type { ToolClient } from './client.js';
@@ -10,11 +10,11 @@ const BACKLOG_PAGE_MAX = 100;
 const ALL_GROUP = 'all';
 const ASSIGNED_TO_ME = 'Assigned to me';
 const PROJECT_SCAN_LIMIT = 25;
-/** After this no further project or page is begun: agents give up on a call after a minute, and would have nothing of a slow server. */
+/** No further project or page is begun after this time: agents give up on a call after a minute, and would get nothing. */
 const SCAN_TIME_LIMIT_MS = 40_000;
-/** How much longer the last one may take. */
+/** How much longer the last request may take. */
 const LAST_ANSWER_MS = 10_000;
-/** After this the next project is begun beside the one that has not answered. */
+/** After this time, the next project is begun while this one has not answered yet. */
 const PATIENCE_MS = 5000;
 
 interface BacklogPage {
@@ -35,7 +35,7 @@ export interface TaskFilter {
   limit?: number | undefined;
 }
 
-/** Some servers answer a plain list, others groups. */
+/** Some servers answer with a plain list, others with groups. */
 export async function readBacklog(client: ToolClient, query: Record<string, unknown>) {
   const { tasks, tasksByGroup, hasMore } = await client.api<BacklogPage>({ path: '/scrum/api/backlog', query });
   const rows = tasks?.length ? tasks : Object.values(tasksByGroup ?? {}).flatMap(group => group ?? []);
@@ -43,18 +43,18 @@ export async function readBacklog(client: ToolClient, query: Record<string, unkn
 }
 
 interface Search {
-  /** For each call to the backlog. */
+  /** The parameters of each request to the backlog. */
   query: Record<string, unknown>;
-  /** What the servers cannot filter. */
+  /** A filter that the servers do not have. */
   matches: (row: TaskRow) => boolean;
   projects: readonly number[];
-  /** Having found so many, it reads no further pages of a project. */
+  /** No further pages of a project are read once so many tasks are found. */
   enough: number;
-  /** When it began. */
+  /** When the search began. */
   since: number;
 }
 
-/** Goes through the projects in turn. A slow one holds up no other, and a silent one costs only its own tasks. */
+/** Searches one project after the other. A slow one does not delay the others, and if one does not answer, only its tasks are missing. */
 async function searchProjects(client: ToolClient, { query, matches, projects, enough, since }: Search) {
   const end = since + SCAN_TIME_LIMIT_MS;
   const found: TaskRow[] = [];
@@ -90,10 +90,10 @@ async function searchProjects(client: ToolClient, { query, matches, projects, en
   return { found: found.sort((a, b) => place(a) - place(b)), hasMore, failed, searched };
 }
 
-/** ALP-412, or #412 where the project is known. */
+/** ALP-412, or #412 if the project is known. */
 const TASK_NUMBER = /^(?:#|(.+)-)(\d+)$/;
 
-/** The task that people call by this number. It is counted within the project, and leads to another task if taken for an id. */
+/** Finds a task by its number within the project, which is what people use. As an id, it would lead to another task. */
 async function findByNumber(client: ToolClient, { q = '', project_id }: TaskFilter, since: number): Promise<TaskRow[]> {
   const [, shortName, digits] = TASK_NUMBER.exec(q.trim()) ?? [];
   if (!digits) return [];
@@ -104,12 +104,12 @@ async function findByNumber(client: ToolClient, { q = '', project_id }: TaskFilt
   if (!project) return []; // such as "UTF-8"
   const query = { group_by: 'none', page_size: BACKLOG_PAGE_MAX, include_features: 1 };
   const matches = (row: TaskRow) => Number(row.case_no) === Number(digits);
-  // People mostly speak of an open task, and the closed ones of an old project fill dozens of pages.
+  // Open tasks first: people usually mean one of those, and the closed ones of an old project fill dozens of pages.
   for (const hide_closed of [1, undefined]) {
     const search = { query: { ...query, hide_closed }, matches, projects: [Number(project)], enough: 1, since };
     const { found, hasMore } = await searchProjects(client, search);
     if (found.length > 0) return found;
-    if (hasMore) throw new Error(TOO_LATE); // it may stand on a page that was not read
+    if (hasMore) throw new Error(TOO_LATE); // the task may be on a page that was not read
   }
   return [];
 }

@@ -35,12 +35,12 @@ const cases: ToolCall[] = [
       answer: { items: [{ id: 4, priority: 'high', estimated_hours: 1.5 }] },
     },
   ],
-  // A task is called by its number within the project, which is the id of another one.
+  // A task's number within the project is the id of another task.
   [
     'search_tasks',
     { q: ' al p-9 ', status: 'closed' },
     {
-      // The open ones are read first.
+      // The open tasks are read first.
       sent: [...PROJECTS, backlog('include_features=1&hide_closed=1&project_id=11'), backlog('include_features=1&project_id=11')],
       answer: { items: [{ id: 1001, key: '#9' }], total: 1 },
     },
@@ -169,7 +169,7 @@ const cases: ToolCall[] = [
       },
     },
   ],
-  // Agents read no pictures, and must not delete them with a new text.
+  // Agents do not see pictures, so their new text must not delete them.
   [
     'update_task',
     { task_id: '4', description: '## New\n\n`a < b`' },
@@ -251,7 +251,7 @@ const cases: ToolCall[] = [
     { task_id: '4', limit: 80 },
     { sent: [`GET ${TASK}/4/files?page=1&limit=50`], answer: { items: [{ id: 1, name: 'login-form.png' }], total: 1 } },
   ],
-  // Only what agents need of a file, whatever the server tells.
+  // Only the fields of a file that agents need, whatever the server sends.
   [
     'list_task_attachments',
     { task_id: '4' },
@@ -391,7 +391,7 @@ test('a search of slow projects ends before its agent gives up, and says how far
   const numbered = await findTasks(client, { q: '#9', project_id: '11' }).catch(String);
   vi.useRealTimers();
   expect(answer).toMatchObject({ total: 2, note: expect.stringContaining('the first 2 of your 3 projects') as string });
-  expect(numbered).toBe('Error: The server took too long to respond.'); // and not that there is no such task
+  expect(numbered).toBe('Error: The server took too long to respond.'); // not that there is no such task
 });
 
 test('projects that give no answer cost a search only their own tasks', async () => {
@@ -403,7 +403,7 @@ test('projects that give no answer cost a search only their own tasks', async ()
     ({ projects: async () => projects, api: async ({ query }: ServerRequest) => answers(query?.['project_id']) }) as ToolClient;
   const search = async (client: ToolClient) => {
     const answer = findTasks(client, {}).catch(String);
-    await vi.advanceTimersByTimeAsync(59_000); // then an agent has given up
+    await vi.advanceTimersByTimeAsync(59_000); // after that, an agent gives up
     return Promise.race([answer, 'nothing']);
   };
   const answers = [

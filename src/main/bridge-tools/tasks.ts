@@ -14,7 +14,7 @@ import { commentView, hoursToSeconds, plainText, priorityCode, relatedKey, taskV
 
 const COMMENT_PREVIEW = 5;
 const FILE_PREVIEW = 5;
-/** Epics, stories and features hold tasks; a plain task is none of them. */
+/** Epics, stories and features contain tasks, so none of these types is used for a plain task. */
 const HOLDER_TYPES = ['ep', 'sto', 'feat'];
 
 const priority = z
@@ -45,10 +45,10 @@ async function fallbackTypeId(client: ToolClient, projectId: number): Promise<nu
   return Number(type.id);
 }
 
-/** Its description may hold a ">". */
+/** An attribute, such as the description, may contain a ">". */
 const PICTURE = /<img\b(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
 
-/** Agents read no pictures. So a new text of theirs comes without those of the old one, which then stand below it. */
+/** Agents do not see pictures, so their new text lacks those of the old one. These are added at its end. */
 async function withOldPictures(client: ToolClient, id: number, description: string): Promise<string> {
   const { message } = await client.task(id);
   const pictures = message && isHtml(message) ? (message.match(PICTURE) ?? []) : [];
@@ -244,7 +244,7 @@ export const taskTools = [
     input: { project_id: projectRef.optional() },
     async run({ project_id }, client) {
       const id = project_id ? await client.projectId(project_id) : (await client.projects())[0]?.id;
-      if (!id) return []; // somebody without a project, perhaps only on this one of the two servers
+      if (!id) return []; // the user may have no project, perhaps only on this server
       return (await typesOf(client, id)).map(t => ({
         id: t.id,
         name: t.name,

@@ -47,10 +47,10 @@ const scenarioView = (row: ScenarioRow) => ({
   cases: row.case_count,
 });
 
-/** A case without steps may have anything in their place. */
+/** In a case without steps, this field may contain anything. */
 const stepsOf = ({ steps }: CaseRow): Step[] => (Array.isArray(steps) ? steps : []);
 
-/** Steps have no number of their own: agents name them by their place. */
+/** Steps have no id, so agents name them by their position. */
 const stepsView = (row: CaseRow) =>
   stepsOf(row).map(({ step, expected }, i) => ({
     id: i + 1,
@@ -84,7 +84,7 @@ const graded = <T extends Graded>(fields: T) => ({
   state: vocab(fields.state),
 });
 
-/** With `id` an edit, which leaves what is not given as it was. */
+/** With `id`, edits a scenario. Missing fields keep their values. */
 async function saveScenario(client: ToolClient, fields: Graded & Record<string, unknown>) {
   const body = graded(fields);
   const { scenario } = await client.lab<{ scenario: ScenarioRow }>({ method: 'POST', path: `${SCENARIOS}/save`, body });
@@ -106,7 +106,7 @@ async function saveCase(client: ToolClient, { scenario_id, ...fields }: CaseFiel
 const readCase = async (client: ToolClient, id: number) =>
   requireRecord((await client.lab<{ case: CaseRow }>({ path: `${CASES}/detail/${id}` })).case);
 
-/** Changes the list of steps, which the server takes only as a whole. `at` is the named step, or the place after the last. */
+/** Changes the list of steps, which the server accepts only as a whole. `at` is the position of the named step, or the end. */
 async function editSteps(
   client: ToolClient,
   input: { test_case_id: string; step_id?: string },

@@ -1,4 +1,4 @@
-// What the tools of Test Lab share. It finds records by their number only, and each company may rename its words.
+// What the tools of Test Lab share. Test Lab finds records only by their id, and each company can rename its terms.
 import { z } from 'zod';
 import { exactNumber, NUMERIC_ID, referenceOf } from './client.js';
 
@@ -14,7 +14,7 @@ export function recordId(ref: string, what: 'defect' | 'test case' | 'test scena
   return exactNumber(what, id);
 }
 
-/** The key that Test Lab keeps for a word: by the synonyms, else the word in its spelling of keys. */
+/** The key of a term in Test Lab: from the synonyms, else the term in the spelling of keys. */
 export function vocab(word: string | undefined, synonyms?: ReadonlyMap<string, string>): string | undefined {
   const plain = word?.trim().toLowerCase();
   return plain ? (synonyms?.get(plain) ?? plain.replace(/[\s-]+/g, '_')) : undefined;

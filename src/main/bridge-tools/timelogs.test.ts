@@ -6,7 +6,7 @@ const BASE = '/timelog/api/entries';
 const TASK = 'GET /scrum/api/tasks/4/detail';
 const SCAN = `GET ${BASE}?page=1&limit=200`;
 
-/** Log 1: two hours on task 4, of them half an hour's break. */
+/** Log 1: two hours on task 4, with a break of half an hour. */
 const addLog = (server: StandIn) =>
   server.world.timeLogs.add({
     user_id: 7,
@@ -70,7 +70,7 @@ const cases: ToolCall[] = [
     { sent: [`GET ${BASE}?page=1&limit=5`], answer: { items: [], total: 0, page: 1, limit: 5 } },
     server => server.reply({ path: BASE }, 200, { success: true }),
   ],
-  // A range wins over hours, and the task's project over the one that is passed.
+  // A time range counts more than hours, and the task's project more than the one that is passed.
   [
     'create_timelog',
     { ...entry, project_id: 12, start_time: '9:00', end_time: '10:30:00', total_hours: 5 },
@@ -114,7 +114,7 @@ const cases: ToolCall[] = [
     { sent: changed({ is_billable: 0, description: '' }), answer: { hours: 1.5, is_billable: false, description: '' } },
     addLog,
   ],
-  // One time alone has no effect.
+  // One of the two times alone has no effect.
   ['update_timelog', { timelog_id: '1', start_time: '10:00' }, { sent: changed({}), answer: { start_time: '09:00:00' } }, addLog],
   [
     'update_timelog',

@@ -1,4 +1,4 @@
-// Hours worked on tasks. Agents speak decimal hours, the servers keep seconds.
+// Hours worked on tasks. Agents use decimal hours, the servers seconds.
 import { z } from 'zod';
 import type { ToolClient } from './client.js';
 import { optionalText, text, whole } from './inputs.js';
@@ -9,7 +9,7 @@ const BASE = '/timelog/api/entries';
 const LOG_PAGE = 200;
 const LOG_SCAN_PAGES = 50;
 const CLOCK = /^(\d{1,2}):(\d{2})(?::(\d{2}))?$/;
-/** What the servers store as the times of a log that has only a duration. */
+/** The times that the servers store for a log with only a duration. */
 const HOURS_ONLY = { start_time: '00:00:00', end_time: '23:59:00' };
 
 interface LogTime {
@@ -20,7 +20,7 @@ interface LogTime {
   task_date: string;
   start_time: string;
   end_time: string;
-  /** In seconds, as the break is too. */
+  /** In seconds, like the break. */
   total_hours: number;
   break_time: number;
   is_billable: unknown;
@@ -72,7 +72,7 @@ interface Times {
   end_time?: string | undefined;
 }
 
-/** Both times and the seconds between them. One time alone says nothing. */
+/** Both times, and the seconds between them; undefined if one is missing. */
 function rangeOf({ start_time, end_time }: Times) {
   if (!start_time || !end_time) return undefined;
   const [start, end] = [secondsOfDay(start_time), secondsOfDay(end_time)];
@@ -80,7 +80,7 @@ function rangeOf({ start_time, end_time }: Times) {
   return { times: { start_time, end_time }, seconds: end - start };
 }
 
-/** The servers cannot read a single log: the visible ones are looked through. */
+/** Looks through all visible logs, since the servers cannot read a single one. */
 async function findLog(client: ToolClient, id: unknown): Promise<LogRow> {
   for (let page = 1; Number(id) > 0 && page <= LOG_SCAN_PAGES; page++) {
     const { logtimes } = await client.lab<LogPage>({ path: BASE, query: { page, limit: LOG_PAGE } });
@@ -92,7 +92,7 @@ async function findLog(client: ToolClient, id: unknown): Promise<LogRow> {
   throw new Error(`Time log ${String(id)} was not found among the logs you can see.`);
 }
 
-/** Reads a saved log back. This never fails, or the agent would log the time a second time. */
+/** Reads a saved log again. Never fails, or the agent would log the time a second time. */
 const savedLog = async (client: ToolClient, sent: LogRow) => logView(await findLog(client, logOf(sent).log_id).catch(() => sent));
 
 const totalHours = z.number().gt(0).optional();

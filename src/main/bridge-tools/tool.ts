@@ -22,10 +22,10 @@ import { tellingWhatWasDone } from './what-was-done.js';
 export interface ToolDefinition {
   readonly name: string;
   readonly kind: ToolKind;
-  /** For agents. Its first line is what find_tools shows. */
+  /** The description for agents. Its first line is what find_tools shows. */
   readonly description: string;
   readonly input: z.ZodObject;
-  /** Answers JSON. Fails with one sentence for the agent. */
+  /** Returns a value for JSON. Fails with one sentence for the agent. */
   run(input: Record<string, unknown>, client: ToolClient): Promise<unknown>;
 }
 
@@ -53,7 +53,7 @@ export function tool<S extends z.ZodRawShape>(written: {
   };
 }
 
-/** The message of an input that its schema refuses: one "path: message" for each problem. */
+/** The message for an input that does not match its schema, with "path: message" for each problem. */
 export const problemsOf = ({ issues }: z.ZodError): string =>
   issues.map(issue => `${issue.path.join('.')}: ${issue.message}`).join('; ');
 
@@ -61,13 +61,13 @@ const SAFE_INTEGER = Number.MAX_SAFE_INTEGER;
 const schemas = new WeakMap<z.ZodObject, JsonSchema>();
 export type JsonSchema = { type: 'object'; [member: string]: unknown };
 
-/** The JSON schema is cached for each tool, since making it takes longer than most calls. */
+/** Creating a JSON schema takes longer than most calls, so each tool's is cached. */
 export function jsonSchemaOf(input: z.ZodObject): JsonSchema {
   let schema = schemas.get(input);
   if (!schema) {
     const { $schema: _, ...made } = z.toJSONSchema(input, {
       io: 'input',
-      // Every whole number would carry these bounds, and agents pay for each word of a schema.
+      // Otherwise every whole number would have these bounds, and agents pay for each word of a schema.
       override({ jsonSchema }) {
         if (jsonSchema.maximum === SAFE_INTEGER) delete jsonSchema.maximum;
         if (jsonSchema.minimum === -SAFE_INTEGER) delete jsonSchema.minimum;

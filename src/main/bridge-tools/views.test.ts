@@ -18,7 +18,7 @@ test.each([
     'Timeout | 1234\nb\nc\n  d\ne',
   ],
   ['Return `Map<string, User>` if n < 3 or n > 9\n\n- `&lt;`', 'Return `Map<string, User>` if n < 3 or n > 9\n\n- `&lt;`'],
-  ['Log in &amp; out if n &lt; 3: `&amp;`', 'Log in & out if n < 3: `&amp;`'], // as an editor left it that wrote no tag
+  ['Log in &amp; out if n &lt; 3: `&amp;`', 'Log in & out if n < 3: `&amp;`'], // entities from an editor that has written no tag
   [null, ''],
 ])('%j reads as %j', (html, text) => expect(plainText(html)).toBe(text));
 

@@ -1,4 +1,4 @@
-// Server records in the words and units that agents get, and back.
+// Converts the servers' records to the words and units that agents get, and back.
 import { writtenText } from '../../contract/html-text.js';
 import { shorten } from '../../contract/text.js';
 import { requireRecord } from './client.js';
@@ -29,7 +29,7 @@ const STATUS_MASTERS = new Map([
 export const SECONDS_PER_HOUR = 3600;
 const COMMENT_LIMIT = 4000;
 
-/** A description or a comment, with three dots where it was cut. */
+/** A description or a comment, with three dots if it was cut. */
 export const plainText = (stored: string | null | undefined, limit = COMMENT_LIMIT) => shorten(writtenText(stored ?? ''), limit);
 
 export function priorityCode(word: string): number {
@@ -40,7 +40,7 @@ export function priorityCode(word: string): number {
 
 export const priorityName = (code: unknown) => PRIORITY_NAMES[Number(code)] ?? 'none';
 
-/** The groups of statuses that comma-separated words mean; nothing for no filter. */
+/** The groups of statuses for comma-separated words; undefined for no filter. */
 export function statusMasters(words: string | undefined): number[] | undefined {
   if (!words) return undefined;
   const wanted = words.split(',').map(w => w.trim().toLowerCase());
@@ -52,7 +52,7 @@ export function statusMasters(words: string | undefined): number[] | undefined {
   return [...new Set(masters)];
 }
 
-/** 1.5 gives "1:30", the form in which some endpoints take an estimate. */
+/** Converts 1.5 to "1:30", the form of an estimate in some requests. */
 export function hoursToClock(hours: number): string {
   const minutes = Math.round(hours * 60);
   return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}`;
@@ -68,7 +68,7 @@ export interface Page<T> {
   limit: number;
 }
 
-/** For endpoints that answer everything at once. */
+/** Makes a page of a list that the server sends as a whole. */
 export function pageOf<T>(all: T[], page?: number, limit?: number): Page<T> {
   const size = Math.min(Math.max(Number(limit) || 20, 1), 100);
   const at = Math.max(Number(page) || 1, 1);
@@ -77,7 +77,7 @@ export function pageOf<T>(all: T[], page?: number, limit?: number): Page<T> {
 
 export const fullName = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' ');
 
-/** Empty text and 0 count as missing, too: servers write them for "none". */
+/** Empty text and 0 count as missing, since servers write them for "none". */
 export const taskView = (row: TaskRow) => ({
   id: Number(requireRecord(row).id),
   uniq_id: row.uniq_id,
@@ -108,5 +108,5 @@ export const commentView = (comment: Comment, limit?: number) => ({
   body: plainText(comment.body || comment.message, limit),
 });
 
-/** The key of a related task, which some servers answer without its number. */
+/** The key of a related task. Some servers leave its number out. */
 export const relatedKey = ({ case_no }: RelatedTask) => (case_no ? `#${case_no}` : undefined);

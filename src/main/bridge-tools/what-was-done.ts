@@ -1,10 +1,10 @@
-// An agent that hears only of a failure does everything again: a second task, a second e-mail to a colleague.
+// An agent that is only told of a failure repeats everything, and creates a second task or sends a second e-mail.
 import { isAnswerLost, MAY_BE_DONE } from '../../contract/answers.js';
 import { ServerError, type ServerRequest, type ToolClient } from './client.js';
 
 type Run = (input: Record<string, unknown>, client: ToolClient) => Promise<unknown>;
 
-/** Adds `MAY_BE_DONE` when a server fails a tool that has written something, or whose write went without an answer. */
+/** Adds `MAY_BE_DONE` to a server's error if the tool has written something before, or if no answer came to a write. */
 export function tellingWhatWasDone(run: Run): Run {
   return async (input, client) => {
     let mayBeDone = false;

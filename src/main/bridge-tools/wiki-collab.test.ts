@@ -35,7 +35,7 @@ const cases: ToolCall[] = [
     { page_id: 1, body: '**a** <b>\r\nc', mention_user_ids: [9, 9, 8] },
     {
       sent: [
-        ...[eitherPerson, eitherPerson], // asked at once
+        ...[eitherPerson, eitherPerson], // both are asked at the same time
         `POST ${API}/comments/1/add ${JSON.stringify({
           body: '<span class="wkd-mention user" data-user="9">@Cy &lt;3 Orr</span> <span class="wkd-mention user" data-user="8">@Bo Ray</span> <strong>a</strong> &lt;b&gt;<br>c',
         })}`,
@@ -86,7 +86,7 @@ const cases: ToolCall[] = [
     { sent: [ITEMS], answer: { item_id: 1, done: true } },
     withItem(true),
   ],
-  // An answer without a state is taken for the wanted one, while a state that stays another is told as it is.
+  // An answer without a state counts as success. A state that stays wrong is reported.
   [
     'set_wiki_action_item_done',
     { page_id: 1, item_id: 1, done: true },

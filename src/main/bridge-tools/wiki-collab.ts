@@ -1,4 +1,4 @@
-// What people do around a wiki page: comments, action items, watches and reviews.
+// Tools for what people do with a wiki page: comments, action items, watches and reviews.
 import { z } from 'zod';
 import { escapeHtml } from '../../contract/escape-html.js';
 import { textOfHtml } from '../../contract/html-text.js';
@@ -31,7 +31,7 @@ function commentHtml(body: string, people: Person[]): string {
   return [...people.map(mentionChip), lines.join('<br>')].join(' ');
 }
 
-/** The wiki can only switch an item, so its state is read first. Answers the state that the server told last. */
+/** The wiki can only flip an item, so its state is read first. Returns the last state that the server reported. */
 const setItemDone = (client: ToolClient, pageId: number, itemId: number, done: boolean): Promise<boolean> =>
   client.inTurn(`action item ${itemId}`, async () => {
     const item = (await actionItems(client, pageId)).find(row => Number(row.id) === itemId);

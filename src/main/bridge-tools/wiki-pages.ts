@@ -1,4 +1,4 @@
-// The wiki's pages, as the wiki, teamwork and handoff tools read and write them.
+// Reads and writes wiki pages for the wiki, teamwork and handoff tools.
 import { flipTo } from '../../contract/flip-to.js';
 import { textOfHtml } from '../../contract/html-text.js';
 import { requireRecord, ServerError, type ToolClient } from './client.js';
@@ -11,7 +11,7 @@ export interface WikiDoc {
   id: number;
   title?: string;
   space_id?: number;
-  /** HTML. Some pages have nothing but `content_text`. */
+  /** HTML. Some pages have only `content_text`. */
   content?: string | null;
   content_text?: string | null;
   modified?: string;
@@ -44,7 +44,7 @@ export interface ActionItem {
 const readWiki = <T>(client: ToolClient, path: string, query: Record<string, unknown> = {}) =>
   client.lab<T>({ path: `${BASE}${path}`, query });
 
-/** The rows in a field of the answer. */
+/** Returns the rows in one field of the answer. */
 export async function readWikiRows<Row>(client: ToolClient, path: string, rows: string, query: Record<string, unknown> = {}) {
   const answer = await client.lab<Record<string, Row[] | null | undefined>>({ path: `${BASE}${path}`, query });
   return answer[rows] ?? [];
@@ -73,7 +73,7 @@ export async function actionItems(client: ToolClient, pageId: number): Promise<A
 export const setActionItemDone = (client: ToolClient, itemId: number, done: boolean): Promise<boolean> =>
   flipTo(done, async () => (await writeWiki<{ is_done?: unknown }>(client, `/action-items/toggle/${itemId}`)).is_done);
 
-/** The project's own space; made when there is none and the user may. */
+/** The project's own space. If there is none, it is created, provided that the user may do so. */
 export const projectSpaceId = (client: ToolClient, projectId: number): Promise<number> =>
   client.inTurn(`space of ${projectId}`, () => findOrCreateSpace(client, projectId));
 
@@ -107,7 +107,7 @@ export async function linkPage(client: ToolClient, id: number, { taskId, project
   if (projectId) await writeWiki(client, '/link', { document_id: id, target_type: 'project', target_id: projectId });
 }
 
-/** Makes, fills and links a page. What is done stays when a later step fails. */
+/** Creates, fills and links a page. If a later step fails, the earlier ones are kept. */
 export async function createPage(
   client: ToolClient,
   page: { space_id: number; title: string; parent_id?: number | undefined },
@@ -124,7 +124,7 @@ export async function createPage(
 interface PageChange {
   title?: string;
   content?: string;
-  /** The save is refused when the page has changed since. */
+  /** The server refuses to save if the page has changed since then. */
   base_modified?: string;
 }
 

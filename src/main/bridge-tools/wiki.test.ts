@@ -101,7 +101,7 @@ const cases: ToolCall[] = [
       answer: { id: 1, updated: ['title', 'append'] },
     },
   ],
-  // What an agent could not read, it may add to, but not replace.
+  // An agent can add to text that it could not read, but not replace it.
   [
     'update_wiki_page',
     { page_id: 1, content: 'short' },
@@ -138,7 +138,7 @@ const cases: ToolCall[] = [
       error: 'The text to append is too long (200001 characters of HTML, at most 200000). Split it into smaller updates.',
     },
   ],
-  // v4 production cannot append: the page is read and saved, unless that could lose its text.
+  // v4 production cannot append. So the page is read and saved, unless it could lose text.
   [
     'update_wiki_page',
     { page_id: 1, append: 'b' },

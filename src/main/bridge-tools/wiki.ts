@@ -20,10 +20,10 @@ import {
 } from './wiki-pages.js';
 
 const WRITE_MAX = 200_000;
-/** The server's limit for one append, in characters and not in UTF-16 units. */
+/** The server's limit for one append. It counts characters, not UTF-16 units. */
 const APPEND_MAX_CHARS = 200_000;
 
-/** What a page loses when it is written anew in Markdown. Mentions are text, and all other blocks of the wiki are not. */
+/** What a page would lose if it were written again in Markdown. Mentions are text; all other special blocks of the wiki are not. */
 const MORE_THAN_TEXT = /<(?:img|table|input)\b|\bwkd-(?!mention\b)/i;
 
 const title = text(1, 255);
@@ -52,14 +52,14 @@ function sectionOf(append: string): string {
 }
 
 export interface WikiToolOptions {
-  /** The setting as it is stored, read at each call. */
+  /** The stored setting, read at each call. */
   wikiPageLimit: () => unknown;
 }
 
 export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] => {
   const pageLimit = () => effectiveWikiPageLimit(wikiPageLimit());
 
-  /** An agent that could not read all of a page must not replace it. */
+  /** An agent that could not read a whole page must not replace it. */
   async function refuseUnreadPage(client: ToolClient, id: number): Promise<void> {
     const page = await readPage(client, id);
     if (MORE_THAN_TEXT.test(page.content ?? ''))

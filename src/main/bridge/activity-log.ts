@@ -1,4 +1,4 @@
-// What agents, scripts and the app itself did through the local bridge, until the app quits.
+// What agents, scripts and the app itself have done through the local bridge since the app was started.
 import type { ActivityEntry } from '../../contract/bridge.js';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '../../contract/data.js';
 import { Signal, type Off } from '../../system/signal.js';
@@ -7,10 +7,10 @@ const MAX_ACTIVITY = 500;
 
 export interface ActivityLog {
   record(entry: Omit<ActivityEntry, 'at'>): void;
-  /** Oldest first. Task numbers repeat across the servers, so whoever knows the server names it. */
+  /** Oldest first. Tasks on both servers can have the same id, so pass the server if it is known. */
   listActivity(taskId?: number, source?: string): ActivityEntry[];
   onActivity(listener: (entry: ActivityEntry) => void): Off;
-  /** What one person's agents did is not for the next one who signs in. */
+  /** Called when the user changes: nobody may see what another user's agents have done. */
   forgetActivity(): void;
 }
 
@@ -33,7 +33,7 @@ export function createActivityLog(now: () => number = Date.now): ActivityLog {
         try {
           listener(entry);
         } catch (e) {
-          // The write is done: told that it failed, the agent would do it again.
+          // The write was successful. If it were reported as failed, the agent would repeat it.
           console.warn('[bridge] a listener of the activity log failed', e);
         }
       }),

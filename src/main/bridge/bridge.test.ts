@@ -14,7 +14,7 @@ let port: number;
 
 beforeAll(async () => {
   local = await openBridge(desktop.url, v4.url);
-  // Files of an earlier run, which anybody could read.
+  // Files of an earlier run, which every user could read.
   mkdirSync(join(local.userData, 'mcp'));
   writeFileSync(join(local.userData, 'mcp/quorvel-chat-read.json'), '{}');
   chmodSync(join(local.userData, 'mcp/quorvel-chat-read.json'), 0o644);
@@ -31,7 +31,7 @@ interface Sent {
   headers?: Record<string, string>;
   body?: string;
 }
-/** As a program that can set any header and any target. */
+/** Sends a request like a program that can set any header and any target. */
 function send(
   target: string,
   { method = 'GET', headers = {}, body = '' }: Sent = {},
@@ -216,7 +216,7 @@ test('the log tells what was done where, also to a listener that fails', async (
   expect(lastEntry()).toMatchObject({ tool: 'add_task_comment', source: 'v4', taskId: 4 });
   await chat.call('list_task_comments', { task_id: 'v4-task-4' });
   expect(lastEntry()).toMatchObject({ tool: 'list_task_comments', source: 'v4', taskId: 4 });
-  // On either server, so nobody can say which task it was.
+  // The task may be on either server, so the log cannot name it.
   await expect(chat.call('update_task', { task_id: '4', priority: 'low' })).rejects.toThrow(
     'exists on the desktop server and on v4',
   );
@@ -234,7 +234,7 @@ test('the log tells what was done where, also to a listener that fails', async (
   warn.mockRestore();
 });
 
-/** Makes a call whose answer takes a while, and hangs up once the server has been asked for `path`. */
+/** Makes a slow call, and hangs up once the server has been asked for `path`. */
 async function hangUpDuring(server: StandIn, path: string, name: string, args: object): Promise<string> {
   server.clearLog();
   server.delay({ path }, 300);

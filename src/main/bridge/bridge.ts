@@ -1,5 +1,5 @@
-// The local bridge: agent tools on this machine read and change project data through it, as the signed-in user.
-// It listens on the loopback address and serves MCP at /mcp and REST under /api/, over one catalogue of tools.
+// The local bridge, through which agent tools on this machine read and change project data as the signed-in user. It listens on
+// the loopback address, and offers the same tools by MCP at /mcp and by REST under /api/.
 import { sentenceOf } from '../../contract/channel.js';
 import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -25,41 +25,41 @@ import type { Settings } from '../settings.js';
 const APP_TOOLS = ['create_handoff'];
 
 /**
- * Many agents give up on a call after a minute, and make it again. Before that, also when the right server had to be found first,
- * they have to hear that a change may have been made, or that one of two servers is silent.
+ * Many agents give up on a call after a minute, and repeat it. They must get an answer before, even if the right server had to be
+ * found first: that a change may have been made, or that one of the servers does not answer.
  */
 const ANSWER_LIMIT_MS = 45_000;
 const NO_ANSWER: ApiResult = { ok: false, status: 0, error: `Can't reach the server (${TOO_LATE}).` };
 
 export interface BridgeOptions extends Pick<DataSource, 'dataRequest' | 'v4Connection'> {
-  /** Attaches a file to a task; fails with a sentence. */
+  /** Attaches a file to a task. Fails with a sentence. */
   uploadTaskFile: (file: TaskFileUpload) => Promise<unknown>;
   settings: Pick<Settings, 'get'>;
   /** The app's data folder. */
   userData: string;
   version: string;
   serverOrigin: () => string;
-  /** The desktop server's session has ended. */
+  /** Called when the desktop server's session has ended. */
   onSignedOut: () => void;
-  /** Drives the dev-server preview for the agents of a terminal, or for everybody else. */
+  /** Controls the dev-server preview for the agents of a terminal; the empty text stands for all other agents. */
   browser: (terminal: string) => BrowserController;
 }
 
-/** A tool call as it is meant: what run_tool runs, in place of run_tool. */
+/** A tool call without the detour by run_tool. */
 export interface EffectiveToolCall {
   name: string;
-  /** Nothing when it is no tool of the bridge. */
+  /** Missing for a name that is no tool of the bridge. */
   kind?: ToolKind;
   input: Record<string, unknown>;
 }
 
 export interface Bridge extends Omit<ActivityLog, 'record'> {
-  /** Call it once. It fails when it cannot listen, and the app then runs without a bridge. */
+  /** Call it once. If it fails, the app runs without a bridge. */
   startBridge(): Promise<{ port: number }>;
-  /** Nothing until the bridge listens. Read it at each use. */
+  /** Undefined until the bridge listens. Read it again at each use. */
   bridgeInfo(): BridgeInfo | undefined;
   runAppTool(name: string, input: unknown): Promise<unknown>;
-  /** Every tool that a connection can call. */
+  /** Every tool that an agent can call. */
   toolCatalog(): { name: string; kind: ToolKind }[];
   unwrapToolCall(name: string, input: unknown): EffectiveToolCall;
 }
@@ -68,7 +68,7 @@ export function createBridge(options: BridgeOptions): Bridge {
   const { record, ...activity } = createActivityLog();
   const catalog = buildCatalog({ wikiPageLimit: () => options.settings.get('agentWikiPageLimit') });
   const clientsAt = (origin: string) => {
-    // By then the user may have signed in elsewhere, and that session has not ended.
+    // The user may have signed in elsewhere meanwhile, and that session has not ended.
     const onSignedOut = () => {
       if (origin === options.serverOrigin()) options.onSignedOut();
     };
@@ -81,7 +81,7 @@ export function createBridge(options: BridgeOptions): Bridge {
   let clients = clientsAt('');
   const router = createRouter({
     clientFor(source) {
-      // A call keeps the server it began on. After a sign-in elsewhere its next step would meet another record of that number.
+      // A call keeps the server with which it began. If the user signs in elsewhere, the same id would mean another record there.
       if (clients.origin !== options.serverOrigin()) clients = clientsAt(options.serverOrigin());
       return clients[source];
     },
@@ -89,7 +89,7 @@ export function createBridge(options: BridgeOptions): Bridge {
   });
   const runs = createToolRuns({ catalog, router, record, uploadFile: options.uploadTaskFile, browser: options.browser });
   const handleRest = createRest({ catalog, runTool: runs.runTool });
-  /** The MCP library is slow to load, so it is loaded when the first agent connects. */
+  /** Loaded when the first agent connects, since the MCP library is slow to load. */
   const loadMcp = async () => (await import('./mcp.js')).createMcp({ version: options.version, catalog, runs });
   let mcp: ReturnType<typeof loadMcp> | undefined;
 
@@ -113,7 +113,7 @@ export function createBridge(options: BridgeOptions): Bridge {
     if (!authorized(request, port, token)) return sendJson(response, 401, { success: false, error: 'Unauthorized' });
     const base = `http://${HOST}:${port}`;
     const target = request.url ?? '';
-    const url = URL.canParse(target, base) ? new URL(target, base) : undefined; // "//" is a target, but no address
+    const url = URL.canParse(target, base) ? new URL(target, base) : undefined; // "//" is a possible target, but not an address
     if (url?.pathname === '/mcp') return handleMcp(request, response, url);
     if (url?.pathname.startsWith('/api/')) return handleRest(request, response, url);
     return sendJson(response, 404, { success: false, error: 'Not found' });
@@ -133,8 +133,8 @@ export function createBridge(options: BridgeOptions): Bridge {
 
     startBridge() {
       token = randomBytes(32).toString('base64url');
-      // A request without a Host is refused by us, like any other that may not come in. Idle connections stay open until the
-      // agent closes them: closed by us, one could take along a tool call that was just on its way.
+      // The bridge itself refuses a request without a Host, like any other that is not allowed. Idle connections stay open until
+      // the agent closes them: if the bridge closed them, a tool call that has just been sent could be lost.
       const server = createServer({ requireHostHeader: false, keepAliveTimeout: 0 }, (request, response) => {
         handle(request, response).catch(e => {
           console.warn('[bridge] a request failed', sentenceOf(e));
@@ -165,7 +165,7 @@ export function createBridge(options: BridgeOptions): Bridge {
       if (name !== 'run_tool') return call(name, input);
       const { name: named, args } = recordOf(input);
       const isMeta = META_TOOLS.some(t => t.name === named);
-      // A name that leads nowhere stays run_tool, which is asked about and never allowed silently.
+      // If the name is unknown, the call stays one of run_tool, which is never allowed without asking.
       return kinds.has(String(named)) && !isMeta ? call(String(named), args) : call(name, input);
     },
   };

@@ -1,4 +1,4 @@
-// The plain parts of the bridge's HTTP side: who may call, who calls, and JSON in and out.
+// The basic parts of the bridge's HTTP side: who may call, which agent calls, and how JSON is read and sent.
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import {
@@ -18,10 +18,10 @@ import type { BridgeCaller } from './runs.js';
 
 const MAX_BODY_BYTES = 1024 * 1024;
 const BEARER = 'Bearer ';
-/** A tool that does not know the variable in its configuration sends its name. */
+/** A tool that does not replace the variable in its configuration sends the variable's name. */
 const TERMINAL_PATTERN = /^[0-9a-f-]{36}$/;
 
-/** Web pages must not get in: not by a name that points here, and not from a browser that has the token from somewhere. */
+/** Keeps web pages out, also one whose host name leads to this machine, and one that has got hold of the token. */
 export function authorized(request: IncomingMessage, port: number, token: string): boolean {
   const { host, origin, authorization = '' } = request.headers;
   if (host !== `${HOST}:${port}` && host !== `localhost:${port}`) return false;
@@ -43,7 +43,7 @@ export function requestCaller(request: IncomingMessage, url: URL): BridgeCaller 
   };
 }
 
-/** Nothing for an empty body. One that is too long ends the connection. */
+/** Undefined for an empty body. One that is too long ends the connection. */
 export async function readJson(request: IncomingMessage): Promise<unknown> {
   const chunks: Buffer[] = [];
   let size = 0;

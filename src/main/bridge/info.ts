@@ -1,24 +1,24 @@
-// How agents reach the bridge: its addresses, and the four configuration files that Claude Code reads them from.
+// How agents reach the bridge: its addresses, and the four configuration files for Claude Code.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeWhole } from '../../system/write-file.js';
 
 export const HOST = '127.0.0.1';
 
-/** Tells the Home chat's agents from all others. */
+/** Marks the agents of the Home chat. */
 export const ORIGIN_HEADER = 'x-quorvel-origin';
 export const CHAT_ORIGIN = 'chat';
 /** A caller that sends this header may only read. */
 export const ACCESS_HEADER = 'x-quorvel-access';
 export const READ_ACCESS = 'read';
-/** Tells the agents of one terminal from all others. Each of the app's terminals has its own value in this variable. */
+/** Identifies the agents of one terminal. Each of the app's terminals has its own value in this variable. */
 export const TERMINAL_HEADER = 'x-quorvel-terminal';
 export const TERMINAL_VARIABLE = 'QUORVEL_API_TERMINAL';
-/** With this header, a result that is no JSON object is wrapped in one. Gemini CLI fails a call whose result is a list. */
+/** With this header, a result that is not a JSON object is wrapped in one. Gemini CLI fails if the result of a call is a list. */
 export const RESULTS_HEADER = 'x-quorvel-results';
 export const STRUCTURED_RESULTS = 'structured';
 
-/** Which tools a connection lists: all of them without it. */
+/** Which tools a connection lists; without this, all of them. */
 export const TOOLSET_PARAM = 'tools';
 export const LEAN_TOOLSET = 'lean';
 export const MIN_TOOLSET = 'min';
@@ -28,7 +28,7 @@ export interface BridgeInfo {
   leanMcpUrl: string;
   minMcpUrl: string;
   apiUrl: string;
-  /** New with each run of the app. Never logged, never on a command line, never given to the page. */
+  /** New in each run of the app. Never logged, never on a command line, never given to the page. */
   token: string;
   claudeConfig: string;
   claudeMinConfig: string;
@@ -60,10 +60,10 @@ export function infoOf(options: { port: number; token: string; userData: string 
   };
 }
 
-/** The configuration files hold the token, so nobody but the user may read them. */
+/** The configuration files contain the token, so only the user may read them. */
 export function writeClaudeConfigs(info: BridgeInfo, userData: string): void {
   const chat = { [ORIGIN_HEADER]: CHAT_ORIGIN };
-  const terminal = { [TERMINAL_HEADER]: `\${${TERMINAL_VARIABLE}:-}` }; // Claude Code fills it in
+  const terminal = { [TERMINAL_HEADER]: `\${${TERMINAL_VARIABLE}:-}` }; // Claude Code replaces the variable
   const files: [file: string, url: string, headers: Record<string, string>][] = [
     [info.claudeConfig, info.mcpUrl, terminal],
     [info.claudeMinConfig, info.minMcpUrl, terminal],

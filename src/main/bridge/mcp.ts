@@ -1,4 +1,4 @@
-// What an agent sees over the Model Context Protocol: the tools of its connection, and two that find and run the others.
+// What an agent gets by the Model Context Protocol: the tools of its connection, and two that find and run the others.
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { CallToolRequestSchema, ErrorCode, ListToolsRequestSchema, McpError } from '@modelcontextprotocol/sdk/types.js';
@@ -21,9 +21,9 @@ const INSTRUCTIONS = {
   min: `${ROUTING} This connection lists no Quorvel tools up front. Use it only when the user asks for something in Quorvel (add this to a task, comment, write it to the wiki): call find_tools with a few keywords, then run_tool with the tool name and its args.`,
 };
 
-/** Short, because an answer that is larger than the socket's buffer waits for this, too. */
+/** This is short, since an answer that is larger than the socket's buffer has to wait for it. */
 const HEADERS_AFTER_MS = 10;
-/** One validator is shared: the library would make one for each request, which takes longer than most calls. */
+/** Shared by all requests: the library would create one for each, which takes longer than most calls. */
 const jsonSchemaValidator = new AjvJsonSchemaValidator();
 
 /** A tool as one connection lists it. */
@@ -89,7 +89,7 @@ export function createMcp(options: { version: string; catalog: readonly ToolDefi
     );
     const listed = listedFor(caller);
     const refused = (problem: string) => toolError(new McpError(ErrorCode.InvalidParams, problem).message);
-    // The tools are listed by hand: registerTool would make every schema anew for each list.
+    // The tools are listed without registerTool, which would create every schema again for each list.
     mcp.server.registerCapabilities({ tools: {} });
     mcp.server.setRequestHandler(ListToolsRequestSchema, () => ({
       tools: listed.map(({ name, description, input }) => ({ name, description, inputSchema: jsonSchemaOf(input) })),
@@ -104,12 +104,12 @@ export function createMcp(options: { version: string; catalog: readonly ToolDefi
     return mcp;
   }
 
-  /** A server of its own for each request: nothing of a connection outlives its answer. */
+  /** Creates an MCP server for each request, so that nothing is left of a connection after its answer. */
   return async function serveMcp(caller: BridgeCaller, request: IncomingMessage, response: ServerResponse, body: unknown) {
     const server = buildMcpServer(caller);
     const transport = new StreamableHTTPServerTransport({});
-    // An answer that comes soon goes out in one piece; a slow tool has its headers out first. It is not the response that is
-    // corked: with Node.js 22, that one loses its text.
+    // An answer that is ready soon is sent in one piece; for a slow tool, the headers are sent first. The socket is corked, not
+    // the response, which would lose its text with Node.js 22.
     const { socket } = request;
     socket.cork();
     const late = setTimeout(() => socket.uncork(), HEADERS_AFTER_MS);

@@ -1,4 +1,4 @@
-// The REST side of the bridge, for scripts: every tool of the catalogue, and short paths for the most common ones.
+// The REST side of the bridge, for scripts: all tools, and short paths for the most common ones.
 import { sentenceOf } from '../../contract/channel.js';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { readJson, requestCaller, sendJson } from './http.js';
@@ -12,7 +12,7 @@ interface Answer {
 const failure = (status: number, error: string): Answer => ({ status, body: { success: false, error } });
 const success = (data: unknown): Answer => ({ status: 200, body: { success: true, data } });
 
-/** The parts of the path after /api/; nothing when one of them does not decode. */
+/** The parts of the path after /api/; undefined if one of them cannot be decoded. */
 function segmentsOf(url: URL): string[] | undefined {
   try {
     return url.pathname.split('/').slice(2).filter(Boolean).map(decodeURIComponent);

@@ -1,4 +1,4 @@
-// Running a tool for a caller: the read-only rule, the right server, and a line in the activity log.
+// Runs a tool for a caller: checks for read-only access, finds the right server, and writes to the activity log.
 import { sentenceOf } from '../../contract/channel.js';
 import type { ActivityEntry } from '../../contract/bridge.js';
 import { isSource } from '../../contract/data.js';
@@ -14,28 +14,28 @@ import type { ToolDefinition } from '../bridge-tools/tool.js';
 export interface BridgeCaller {
   origin: ActivityEntry['origin'];
   readOnly: boolean;
-  /** Where the agent runs; empty outside the app's terminals. */
+  /** The terminal in which the agent runs; empty outside the app's terminals. */
   terminal?: string | undefined;
   needsStructuredResults?: boolean;
-  /** Which tools its MCP connection lists; empty for all. */
+  /** Which tools the MCP connection lists; empty for all. */
   toolset: 'lean' | 'min' | '';
-  /** It was stopped, or has given up on the call. */
+  /** Whether the agent was stopped, or has given up on the call. */
   hasGone?: () => boolean;
 }
 
 type Input = Record<string, unknown>;
-/** A tool's result in the form that MCP defines. */
+/** A tool's result in the format of MCP. */
 export type ToolResult = { content: Content[]; structuredContent?: { result: unknown }; isError?: boolean };
 
 export interface ToolRuns {
   runTool(via: ActivityEntry['via'], name: string, input: Input | undefined, caller: BridgeCaller): Promise<unknown>;
-  /** Runs a tool for MCP, where a failure is an answer, too, so that the agent reads it. */
+  /** Runs a tool for MCP. A failure is returned as a result, so that the agent can read it. */
   runMcpTool(name: string, input: Input | undefined, caller: BridgeCaller): Promise<ToolResult>;
   runBrowserTool(tool: BrowserTool, input: Input | undefined, caller: BridgeCaller): Promise<ToolResult>;
 }
 
 const textResult = (text: string): ToolResult => ({ content: [{ type: 'text', text }] });
-/** Compact JSON: agents pay for every blank, on every call. */
+/** Without spaces, since agents pay for every character. */
 export const jsonResult = (result: unknown, { needsStructuredResults }: BridgeCaller): ToolResult => ({
   ...textResult(JSON.stringify(result)),
   ...(needsStructuredResults && !isRecord(result) && { structuredContent: { result } }),
@@ -44,7 +44,7 @@ export const toolError = (text: string): ToolResult => ({ ...textResult(text), i
 
 const READ_ONLY = 'This chat is read-only.';
 
-/** What a call answered, when it looks like a task. */
+/** The result of a call, if it looks like a task. */
 function itemOf(result: unknown): ActivityEntry['item'] {
   const { id, key, title } = Object(result) as { id?: unknown; key?: unknown; title?: string };
   return typeof key === 'string' && Number(id) ? { id: Number(id), key, title: title ?? '' } : undefined;
@@ -65,7 +65,7 @@ export function createToolRuns(options: {
     if (readOnly && tool.kind !== 'read') throw new Error(READ_ONLY);
     const call = { via, tool: name, kind: tool.kind, origin };
     let named = NUMERIC_ID.test(String(input['task_id'])) ? Number(input['task_id']) : undefined;
-    // Screens reload a task by its number, so the number that the tool finds for a uniq id goes into the log as well.
+    // Screens reload a task by its number. If the call has a uniq id, the number that the tool finds for it goes into the log.
     const notingTask = (client: ToolClient): ToolClient => {
       const taskId: ToolClient['taskId'] = async ref => {
         const id = await client.taskId(ref);
@@ -75,7 +75,7 @@ export function createToolRuns(options: {
       return { ...client, taskId, task: async ref => client.task(await taskId(ref)) };
     };
     const run: ToolDefinition['run'] = async (given, client) => {
-      // With a slow server, finding the right one takes a while. Nobody expects a change any more that begins after a stop.
+      // Finding the right server can take a while. After a stop, nobody expects a change any more.
       if (tool.kind !== 'read' && hasGone?.()) throw new Error('The agent has gone, so nothing was changed.');
       return tool.run(given, notingTask(client));
     };
@@ -94,7 +94,7 @@ export function createToolRuns(options: {
       return result;
     } catch (e) {
       const source = isSource(input['source']) ? input['source'] : (Object(e) as { source?: 'qd' | 'v4' }).source;
-      // A number alone names a task on either server.
+      // Without the server, a number may stand for two tasks.
       const where = source && { source, ...(named && { taskId: named }) };
       options.record({ ...call, ...where, ok: false, summary: `${summarize(name, input)}: ${sentenceOf(e)}` });
       throw e;

@@ -1,4 +1,4 @@
-// Puts handlers behind the lines of a channel table: the sender is checked and each argument converted, here and nowhere else.
+// Connects handlers with a channel table. Only here is the sender checked, and only here are the arguments converted.
 import { linesOf, type HandlersOf, type Table } from '../../contract/channel.js';
 import type { AppWindow, Channels } from '../../platform/platform.js';
 
@@ -10,7 +10,7 @@ export function answerRequests<T extends Table>(
 ): void {
   for (const line of linesOf(table)) {
     const handler = handlers[line.channel as keyof HandlersOf<T>] as (...args: unknown[]) => unknown;
-    // Nobody waits for the answer to a message, so one from a foreign window is dropped.
+    // The page does not wait for a result of a message, so one from another window is simply dropped.
     if (line.kind === 'send') channels.on(line.channel, (from, ...sent) => isSender(from) && handler(...sent));
     if (line.kind !== 'invoke') continue;
     channels.handle(line.channel, (from, ...sent) => {

@@ -3,7 +3,7 @@ import { effectiveAgentToolset, effectiveWikiPageLimit } from '../bridge-tools/a
 import type { Settings } from '../settings.js';
 import type { Notifications } from '../windows/notifications.js';
 
-/** The Settings screen reads the settings of several subjects with one question. */
+/** Lets the Settings screen read the settings of several subjects with one request. */
 export const settingsHandlers = ({
   settings,
   notifications,

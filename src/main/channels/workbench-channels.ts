@@ -1,4 +1,4 @@
-// Joins the subjects' handlers behind the workbench's guard. A channel without a handler does not compile.
+// Connects the subjects' handlers with the workbench's channels. A channel without a handler does not compile.
 import { qv, type AllHandlers } from '../../contract/channels.js';
 import type { AppWindow, Channels } from '../../platform/platform.js';
 import { answerRequests } from './guard.js';

@@ -1,4 +1,4 @@
-// Text that the user attaches to a message, fenced so that the agent can tell it from the message.
+// Marks text that the user attaches to a message, so that the agent can tell it from the message.
 import {
   CONTEXT_SOURCES,
   MAX_CONTEXT_CHARS,
@@ -11,7 +11,7 @@ import { recordOf, textOf } from '../../contract/values.js';
 
 const FENCE_RUN = /`{3,}/g;
 
-/** The fence is longer than any inside the text, so that no text can close its block early. */
+/** The fence is longer than any in the text, so that the text cannot close its block early. */
 function block(heading: string, text: string): string {
   const longest = Math.max(2, ...(text.match(FENCE_RUN) ?? []).map(run => run.length));
   const fence = '`'.repeat(longest + 1);

@@ -9,7 +9,7 @@ const asks = (id: string, tool: string, input: object = {}): ToolStep => ({
 const RESULT: ToolStep = { print: { type: 'result' } };
 const UNAVAILABLE = { behavior: 'deny', message: 'This tool is not available in the Quorvel chat.' };
 
-/** What the agent has been answered, after the user's message. */
+/** The answers that the agent got, without the user's message. */
 const decisions = ({ tool }: ReturnType<typeof scriptedChat>) =>
   tool
     .records()

@@ -1,4 +1,4 @@
-// Asks Claude Code for its plan's usage. It answers with its own login, and since no prompt is sent, no tokens are spent.
+// Asks Claude Code for its plan's usage. This uses the tool's own login, and no tokens, since it sends no prompt.
 import { parseRecord, recordOf, textOf } from '../../../contract/values.js';
 import { readLines } from '../../../system/lines.js';
 import { killTree, spawnTree } from '../../../system/process-tree.js';
@@ -8,7 +8,7 @@ const CLAUDE_PROBE_TIMEOUT_MS = 20_000;
 const CLAUDE_PROBE_MAX_OUTPUT = 4 * 1024 * 1024;
 const CLAUDE_USAGE_REQUEST_ID = 'quorvel-usage';
 
-/** Without hooks, MCP servers and a saved session. */
+/** Switches off hooks, MCP servers and the saving of a session. */
 const PROBE_ARGS = [
   ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
   ['--setting-sources', 'user', '--settings', '{"disableAllHooks":true}'],

@@ -1,4 +1,4 @@
-// The usage of one Claude Code login, and whose login it is.
+// The usage of one Claude Code login, and the account's name.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sentenceOf } from '../../../contract/channel.js';
@@ -15,7 +15,7 @@ const CLAUDE_ACCOUNT_FILE = '.claude.json';
 type Login = Pick<LoginUsage, 'account' | 'organization' | 'plan'>;
 type Usage = Pick<LoginUsage, 'windows' | 'updatedAt' | 'status' | 'error'>;
 
-/** Null when the folder holds no login. Only the profile is taken from the file. */
+/** Null when the folder contains no login. Only the profile is read from the file. */
 export async function claudeLogin(folder: string, home: string): Promise<Login | null> {
   const file = join(folder === join(home, '.claude') ? home : folder, CLAUDE_ACCOUNT_FILE);
   const stored = parseRecord(await readFile(file, 'utf8').catch(() => ''));
@@ -42,14 +42,14 @@ function claudeWindows(answer: Record<string, unknown>, now: number): UsageWindo
 
 export function createClaudeUsage({ env, home, now }: { env: NodeJS.ProcessEnv; home: string; now: () => number }) {
   async function askClaude(path: string, folder: string): Promise<Usage> {
-    // Claude Code looks for the login elsewhere once the variable is set, even to its default folder.
+    // Once the variable is set, Claude Code looks for the login elsewhere, even if the variable names the default folder.
     const account = folder ? { CLAUDE_CONFIG_DIR: folder } : {};
     const windows = claudeWindows(await probeClaude(path, { cwd: home, env: toolEnv(path, account, env) }), now());
     return { windows, updatedAt: now(), status: windows.length > 0 ? 'ok' : 'unsupported' };
   }
   const answerOf = remembered(CLAUDE_PROBE_TTL_MS, askClaude, now);
 
-  /** `path` is Claude Code's, and null when it is not installed. `folder` is empty for the login that it uses by default. */
+  /** `path` is the path of Claude Code; null when it is not installed. `folder` is empty for its default login. */
   return async function claudeUsage(path: string | null, folder: string): Promise<Usage> {
     if (!path) return { windows: [], updatedAt: null, status: 'none' };
     try {

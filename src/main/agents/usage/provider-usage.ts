@@ -1,4 +1,4 @@
-// How much of each plan's limits is used, one row for each login of Claude Code and Codex.
+// How much of each plan's limits is used, with one row for each login of Claude Code and Codex.
 import { join, resolve } from 'node:path';
 import type { AgentAccount } from '../../../contract/accounts.js';
 import { agentOf } from '../../../contract/agent-tools.js';
@@ -20,7 +20,7 @@ export function createProviderUsage({ detectTools, listAccounts, env, home: give
   const claudeUsage = createClaudeUsage({ env, home, now });
   const shown = (folder: string) => (isInside(folder, home) ? `~${folder.slice(home.length)}` : folder);
 
-  /** The folder that the tool uses by default comes first. */
+  /** Returns the tool's default folder first. */
   function foldersOf(kind: AgentAccount['kind']): string[] {
     const standard = join(home, `.${kind}`);
     const saved = listAccounts().filter(account => account.kind === kind);
@@ -46,7 +46,7 @@ export function createProviderUsage({ detectTools, listAccounts, env, home: give
   async function codexRows(): Promise<LoginUsage[]> {
     const rows = await Promise.all(
       foldersOf('codex').map(async (folder): Promise<LoginUsage> => {
-        // Codex keeps the account's name beside its tokens, in a file that the app does not open.
+        // Codex stores the account's name together with its tokens, in a file that the app does not open.
         return { id: 'codex', name: 'Codex', ...(await codexUsage(folder, now())), account: null, home: shown(folder) };
       }),
     );

@@ -1,4 +1,4 @@
-// Older versions of the app read Claude's usage through a script that took the place of Claude Code's status line.
+// Older versions of the app replaced Claude Code's status line by a script that read the usage. This undoes it.
 import { chmodSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { recordOf, textOf } from '../../../contract/values.js';
@@ -20,7 +20,7 @@ interface RelayOptions {
   home: string;
 }
 
-/** Gives the user's own status line back. Any other than the relay is left alone. Never fails. */
+/** Restores the user's own status line. Only the app's script is replaced. Never fails. */
 export function retireClaudeRelay({ settings, dataDir, env, home }: RelayOptions): void {
   const original = settings.get('claudeStatusLineOriginal');
   if (original !== undefined || settings.get('claudeUsageRelay') !== undefined)
@@ -32,7 +32,7 @@ export function retireClaudeRelay({ settings, dataDir, env, home }: RelayOptions
     if (textOf(recordOf(stored['statusLine'])['command']).trim() !== relayCommand(dataDir)) return;
     const mode = statSync(file).mode & 0o777;
     writeWhole(file, `${JSON.stringify({ ...stored, statusLine: original || undefined }, null, 2)}\n`, mode);
-    chmodSync(file, mode); // the umask has had its say in the new file's mode
+    chmodSync(file, mode); // the new file's mode depends on the umask
   } catch {
     // Claude Code has no settings, or they cannot be read or written: they stay as they are.
   }

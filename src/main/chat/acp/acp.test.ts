@@ -12,7 +12,7 @@ import { readTextFile } from './read-file.js';
 const ABLE = { loadSession: true, mcpCapabilities: { http: true }, promptCapabilities: { image: true } };
 const OPTIONS = ['allow_always', 'allow_once', 'reject_once'].map(kind => ({ kind, optionId: kind }));
 
-/** The app numbers its calls from 1. */
+/** Answers a call of the app, which numbers its calls from 1. */
 const answers = (id: number, method: string, result: object): ToolStep[] => [{ until: method }, { print: { id, result } }];
 const hello = (agentCapabilities: object = ABLE) => answers(1, 'initialize', { agentCapabilities });
 const opening = (session: object = {}) => [...hello(), ...answers(2, 'session/new', { sessionId: 's1', ...session })];
@@ -75,7 +75,7 @@ test('an agent that reopens a session tells its commands, and the history is not
       type: 'commands',
       commands: [
         { name: 'init', description: '', hint: null },
-        { name: 'memory', description: '', hint: '' }, // takes words
+        { name: 'memory', description: '', hint: '' }, // takes an argument
       ],
     },
     { type: 'session' },
@@ -224,7 +224,7 @@ test('a file of rules is written again when it is missing or changed, and the fo
   expect([old, recent, file].map(each => existsSync(dirname(each!)))).toEqual([false, true, false]);
 });
 
-// Only root can hand a folder to somebody else.
+// Only root can give a folder to another user.
 test.runIf(process.getuid?.() === 0)("another user's folder of rules is neither emptied nor used", () => {
   const tmpDir = newFolder();
   const { policyFile, removePolicyFolder } = createPolicyFiles({ tmpDir, now: Date.now });

@@ -1,5 +1,5 @@
-// How each agent is started, so that it has only what a chat allows and asks before it uses it, whatever the user's own settings
-// say. Where an agent takes a list of what it may have, it gets that: each new version brings further tools that act.
+// How each agent is started so that it has only what a chat allows, and asks before it uses it, whatever the user's own settings
+// say. Where possible, the allowed tools are listed, not the forbidden ones, since new versions bring further tools.
 import type { AcpCli } from '../../../contract/chat.js';
 import type { Environment } from '../../agents/child-env.js';
 import { BRIDGE_NAME } from './permissions.js';
@@ -7,28 +7,28 @@ import { qwenDefaultsFile, qwenSettings } from './qwen-settings.js';
 
 export interface AgentStart {
   codeFolder: string | null;
-  /** Writes a file of rules and answers its path. */
+  /** Writes a file of rules, and returns its path. */
   policyFile(name: string, content: string): string;
-  /** What agent tools get. */
+  /** The environment of agent tools. */
   appEnv: NodeJS.ProcessEnv;
 }
 
 interface AcpAgent {
   args(start: AgentStart): string[];
   env(start: AgentStart): Environment;
-  /** The mode that each session is switched to. */
+  /** The mode to which each session is switched. */
   mode?: string;
-  /** A command can name an agent, programs and files of its own, which then come unasked. So the chat uses none. */
+  /** A command can name another agent, programs and files, which are then used without asking. So the chat offers none. */
   hasLooseCommands?: true;
-  /** It reads attached images itself. With their data in its input, it breaks off while the machine is busy. */
+  /** The agent reads attached images by itself. If their data were in its input, it would break off on a busy machine. */
   takesLinks?: true;
-  /** The command with which the user signs in. */
+  /** The command by which the user signs in. */
   login: string;
 }
 
 const OPENCODE_AGENT = 'quorvel-chat';
 
-/** The last rule that fits holds. The user's own rules reach every other agent, so the chat brings one of its own. */
+/** The last matching rule counts. The user's own rules apply to every other agent, so the chat defines one of its own. */
 const OPENCODE_PERMISSIONS = {
   '*': 'deny',
   read: 'ask',
@@ -37,7 +37,7 @@ const OPENCODE_PERMISSIONS = {
   list: 'ask',
   webfetch: 'ask',
   [`${BRIDGE_NAME}_*`]: 'ask',
-  // The code lies outside the chat folder. Its request for that folder names no tool, so the reading tools ask in its place.
+  // The code is outside the chat folder. The request for that folder does not name a tool, so each reading tool asks instead.
   external_directory: 'allow',
   todowrite: 'allow',
   skill: 'allow',
@@ -46,10 +46,10 @@ const OPENCODE_PERMISSIONS = {
 const OPENCODE_CONFIG = {
   default_agent: OPENCODE_AGENT,
   agent: { [OPENCODE_AGENT]: { mode: 'primary', permission: OPENCODE_PERMISSIONS } },
-  experimental: { continue_loop_on_deny: true }, // else a refusal ends the reply in the middle
+  experimental: { continue_loop_on_deny: true }, // otherwise a refusal ends the reply in the middle
 };
 
-/** The rule with the highest priority holds, and what it denies is not even offered to the model. */
+/** The rule with the highest priority counts. The model is not even offered a denied tool. */
 const GEMINI_POLICY = `[[rule]]
 toolName = "*"
 decision = "deny"
@@ -73,7 +73,7 @@ priority = 2
 `;
 
 const QWEN_TOOLS = ['read_file', 'list_directory', 'glob', 'grep_search', 'web_fetch', 'web_search', 'todo_write'];
-/** These it offers beside any list. */
+/** Qwen Code offers these tools in addition to any list. */
 const QWEN_EXCLUDED_TOOLS = [
   ['agent', 'list_agents', 'send_message', 'task_stop', 'workflow'],
   ['ask_user_question', 'enter_plan_mode', 'exit_plan_mode', 'enter_worktree', 'exit_worktree'],
@@ -86,7 +86,7 @@ export const ACP_AGENTS: Record<AcpCli, AcpAgent> = {
   opencode: {
     args: () => ['acp'],
     env: () => ({ OPENCODE_CONFIG_CONTENT: JSON.stringify(OPENCODE_CONFIG) }),
-    mode: OPENCODE_AGENT, // a session from before goes on with the agent that it began with
+    mode: OPENCODE_AGENT, // an older session may still use another agent
     hasLooseCommands: true,
     takesLinks: true,
     login: 'opencode auth login',
@@ -96,16 +96,16 @@ export const ACP_AGENTS: Record<AcpCli, AcpAgent> = {
       [
         ASKING_MODE,
         ['--admin-policy', policyFile('quorvel-chat-policy.toml', GEMINI_POLICY)],
-        // It reads only in the folders that it is given, and would split a path with a comma into two others.
+        // Gemini CLI reads only in the given folders. It would split a path with a comma into two.
         codeFolder && !codeFolder.includes(',') ? ['--include-directories', codeFolder] : [],
       ].flat(),
-    env: () => ({ GEMINI_CLI_TRUST_WORKSPACE: 'true' }), // else it starts no MCP server, and does not say so
+    env: () => ({ GEMINI_CLI_TRUST_WORKSPACE: 'true' }), // without this, it silently starts no MCP server
     login: 'gemini',
   },
   qwen: {
     args: () => [...ASKING_MODE, '--core-tools', ...QWEN_TOOLS, '--exclude-tools', ...QWEN_EXCLUDED_TOOLS],
     env: ({ policyFile, appEnv }) => ({
-      QWEN_CODE_LEGACY_MCP_BLOCKING: '1', // else the turn may begin before the bridge's tools are known
+      QWEN_CODE_LEGACY_MCP_BLOCKING: '1', // otherwise the turn may begin before the bridge's tools are loaded
       QWEN_CODE_SYSTEM_SETTINGS_PATH: policyFile('qwen-settings.json', qwenSettings(appEnv)),
       QWEN_CODE_SYSTEM_DEFAULTS_PATH: qwenDefaultsFile(appEnv),
     }),

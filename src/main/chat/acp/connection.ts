@@ -1,4 +1,4 @@
-// JSON-RPC 2.0 over a turn's standard input and output.
+// JSON-RPC 2.0 over the standard input and output of a turn's agent.
 import { recordOf, textOf } from '../../../contract/values.js';
 import type { ChatTurn, OutputRecord } from '../turn.js';
 
@@ -8,7 +8,7 @@ export const INVALID_PARAMS = -32602;
 export type RequestId = string | number;
 
 export interface Connection {
-  /** Fails with the agent's error, or when its process closes first. */
+  /** Fails with the agent's error, or if its process ends first. */
   call(method: string, params: object): Promise<OutputRecord>;
   notify(method: string, params: object): void;
   answer(id: RequestId, result: object): void;
@@ -20,7 +20,7 @@ export interface Listeners {
   onNotification(method: string, params: OutputRecord): void;
 }
 
-/** Qwen Code's message is "Internal error" whatever has happened, and the cause is among the details. */
+/** Qwen Code's message is always "Internal error". The cause is in the details. */
 function failureOf({ message, data }: OutputRecord): Error {
   const said = [textOf(message), textOf(recordOf(data)['details'])].filter(Boolean);
   return new Error(said.join(': ') || 'The agent returned an error.');

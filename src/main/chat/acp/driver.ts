@@ -18,12 +18,12 @@ import { AcpSession } from './session.js';
 import { createToolCalls } from './tool-calls.js';
 import { agentCommands, updateEvent } from './updates.js';
 
-/** The agent's time to save its session. Not every one exits when its input closes. */
+/** The time that the agent has to save its session. Some agents do not exit when their input closes. */
 const ACP_EXIT_GRACE_MS = 500;
 const OK_STOPS = ['end_turn', 'max_tokens', 'max_turn_requests'];
 const ABOUT_SIGNING_IN = /auth|api key|login|sign in/i;
 
-/** OpenCode looks for a command in whatever begins with a slash, also in a path, and answers nothing when it knows none. */
+/** OpenCode takes every text that begins with a slash for a command, even a path, and does not reply if it knows no such command. */
 const asPlainText = (text: string) => (text.trimStart().startsWith('/') ? `The user writes:\n${text}` : text);
 
 async function promptBlocks(cli: AcpCli, plan: TurnPlan, sessionId: string): Promise<object[]> {
@@ -38,7 +38,7 @@ async function promptBlocks(cli: AcpCli, plan: TurnPlan, sessionId: string): Pro
   return [{ type: 'text', text: ACP_AGENTS[cli].hasLooseCommands ? asPlainText(text) : text }, ...(await Promise.all(pictures))];
 }
 
-/** Null when the turn has ended well. */
+/** Null if the turn has ended normally. */
 function stopError(name: string, reason: string): string | null {
   if (OK_STOPS.includes(reason)) return null;
   if (reason === 'cancelled') return STOPPED;
@@ -47,7 +47,7 @@ function stopError(name: string, reason: string): string | null {
 
 function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Settings): void {
   const readRoots = [plan.codeFolder, plan.images?.folder].filter(root => typeof root === 'string');
-  /** The agent has said and begun nothing since something was refused. */
+  /** Since the last refusal, the agent has not written or begun anything. */
   let endsInRefusal = false;
   const toolCalls = createToolCalls(turn, plan, () => (endsInRefusal = true));
   const connection = connect(turn, { onRequest, onNotification });
@@ -85,7 +85,7 @@ function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Setti
     if (typeof outputTokens === 'number')
       turn.emit({ type: 'usage', inputTokens: null, outputTokens, cacheRead: tokenCount(cachedReadTokens), contextWindow: null });
     const error = stopError(turn.name, textOf(stopReason) || 'end_turn');
-    // Qwen Code does that, and what it had said until then would pass for a whole reply.
+    // Qwen Code does that. Without this message, the unfinished reply would look complete.
     if (!error && endsInRefusal) return `${turn.name} ended its reply when this was refused. Send a message to go on.`;
     return error;
   }
@@ -97,7 +97,7 @@ function runAcpTurn(cli: AcpCli, turn: ChatTurn, plan: TurnPlan, settings: Setti
   }
 
   function finish(error: string | null): void {
-    if (turn.isDone) return; // the process has closed first
+    if (turn.isDone) return; // the process has ended first
     plan.cards.closePrompts(turn);
     turn.emit({ type: 'done', ok: error === null, error, ...(session.id && { sessionId: session.id }) });
     turn.child.stdin.end();

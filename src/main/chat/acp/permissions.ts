@@ -1,4 +1,4 @@
-// What an agent may do in a chat: use the bridge and read code, and nothing else.
+// What an agent may do in a chat: use the bridge and read code, nothing else.
 import { BRIDGE_TOOL_PREFIX, type ChatAccess } from '../../../contract/chat.js';
 import { listOf, recordOf, textOf } from '../../../contract/values.js';
 import type { EffectiveToolCall } from '../../bridge/bridge.js';
@@ -10,17 +10,17 @@ export const BRIDGE_NAME = 'quorvel';
 const MAX_TOOL_NAME_CHARS = 80;
 const ASK_KINDS = ['read', 'search', 'fetch'];
 const ALLOW_KINDS = ['think'];
-/** Calls of these kinds are the agent's own, whatever they are named: the model writes the title of a command. */
+/** Calls of these kinds never belong to the bridge, whatever their title says: for a command, the model writes the title. */
 const LOCAL_KINDS = ['execute', 'edit', 'delete', 'move'];
-/** Qwen Code asks the user by a request of the kind "think", whose answer cannot carry the user's. */
+/** Qwen Code's own question to the user. It asks for a permission of the kind "think", and there is no way to return the answer. */
 const QUESTION_TOOL = 'ask_user_question';
-/** "quorvel_get_task" or "get_task (quorvel MCP Server)", at the very start of a title. */
+/** "quorvel_get_task" or "get_task (quorvel MCP Server)" at the beginning of a title. */
 const TOOL_REFERENCE = /^(?:(?:mcp_{1,2})?quorvel_{1,2}([a-z_]+)(?:$|[:( ])|([a-z_]+) \(quorvel(?: MCP Server)?\))/;
 
-/** Qwen Code has the tool's name only among the extra members. */
+/** Qwen Code has the tool's name only in the additional fields. */
 const ownName = (call: OutputRecord) => textOf(call['name']) || textOf(recordOf(call['_meta'])['toolName']);
 
-/** Gemini CLI has it only in the call's id, such as "read_file__17". The policy does not rely on that. */
+/** Gemini CLI has the name only in the call's id, such as "read_file__17". It is only shown, and decides nothing. */
 const nameInId = (call: OutputRecord) => /^(?:mcp_)?([a-z_]+?)__/.exec(textOf(call['toolCallId']))?.[1];
 
 function referredTo(label: string): string {
@@ -28,7 +28,7 @@ function referredTo(label: string): string {
   return afterServer ?? beforeServer ?? '';
 }
 
-/** The title counts only when the agent says in no other way which tool it calls. */
+/** The title is used only if nothing else names the tool. */
 function claimedName(call: OutputRecord): string {
   const meta = recordOf(call['_meta']);
   const { server_name: server, tool_name: tool } = recordOf(recordOf(meta['gemini-cli'])['mcp']);
@@ -36,18 +36,18 @@ function claimedName(call: OutputRecord): string {
   if (meta['toolName']) return referredTo(textOf(meta['toolName']));
   const name = textOf(call['name']);
   if (name) return referredTo(name) || name;
-  // A call that has locations is about files, and its title may be the name of one.
+  // A call with locations is about files, so its title may be the name of a file.
   return listOf(call['locations']).length > 0 ? '' : referredTo(textOf(call['title']));
 }
 
-/** Null when the call is none of the bridge's tools. */
+/** Null if the call is not one of the bridge's tools. */
 export function bridgeTool(call: OutputRecord, tools: BridgeTools): EffectiveToolCall | null {
   if (LOCAL_KINDS.includes(textOf(call['kind']))) return null;
   const effective = tools.unwrapToolCall(claimedName(call), call['rawInput']);
   return effective.kind ? effective : null;
 }
 
-/** The name under which the chat shows and remembers a call. A bridge tool has the same one with every agent. */
+/** The name under which the chat shows and remembers a call. It is the same with every agent for a tool of the bridge. */
 export function toolName(call: OutputRecord, tools: BridgeTools): string {
   const bridged = bridgeTool(call, tools);
   if (bridged) return BRIDGE_TOOL_PREFIX + bridged.name;
@@ -57,7 +57,7 @@ export function toolName(call: OutputRecord, tools: BridgeTools): string {
   );
 }
 
-/** In a read-only chat it is the bridge that refuses changes. */
+/** In a read-only chat, the bridge itself refuses changes. */
 export function permissionPolicy(call: OutputRecord, access: ChatAccess, tools: BridgeTools): 'allow' | 'ask' | 'deny' {
   const bridged = bridgeTool(call, tools);
   if (bridged) return bridged.kind === 'read' || access !== 'ask' ? 'allow' : 'ask';
@@ -66,7 +66,7 @@ export function permissionPolicy(call: OutputRecord, access: ChatAccess, tools: 
   return ASK_KINDS.includes(kind) ? 'ask' : 'deny';
 }
 
-/** "Always" is answered as "once", too: the agent's own "always" would cover a whole server, or outlive the chat. */
+/** "Always" is sent as "once", too: the agent's own "always" would apply to a whole server, or outlive the chat. */
 export function permissionOutcome(options: unknown, decision: PermissionResult['behavior'] | undefined): object {
   const offered = (kind: string) =>
     listOf(options)

@@ -1,4 +1,4 @@
-// The files of rules that agents are started with. They lie in a folder of the app's own, where no other user can change them.
+// Files with rules for agents, in a private folder where no other user can change them.
 import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { ownFolder, removeOldFolders, removeOwnFolder } from '../../../system/temporary-folder.js';
@@ -10,11 +10,11 @@ const STALE_POLICY_DIR_MS = 24 * 60 * 60 * 1000;
 const holds = (file: string, content: string) => existsSync(file) && readFileSync(file, 'utf8') === content;
 
 export function createPolicyFiles({ tmpDir, now }: { tmpDir: string; now: () => number }) {
-  /** Private to this run of the app, and made for the first turn that needs it. */
+  /** Created for the first turn that needs it, and used only by this run of the app. */
   let folder: string | undefined;
 
   return {
-    /** Answers the file's path. An agent that is reading it never finds half a file. */
+    /** Returns the path of the file. An agent that is reading it never finds an incomplete file. */
     policyFile(name: string, content: string): string {
       if (!folder || !ownFolder(folder)) {
         removeOldFolders(tmpDir, POLICY_DIR_PREFIX, now() - STALE_POLICY_DIR_MS);

@@ -1,6 +1,6 @@
-// The settings with which Qwen Code runs in a chat. They take the place of those that the machine's administrator has made for all
-// users, and hold them too. They stand above the user's own: a single value wins, and of all lists of rules together, one that
-// denies or asks wins over one that allows.
+// The settings with which Qwen Code runs in a chat. They replace the settings that the machine's administrator has made for all
+// users, and so include them. They take precedence over the user's own. Of all lists of rules together, a rule that denies or
+// asks wins over one that allows.
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import stripJsonComments from 'strip-json-comments';
@@ -8,7 +8,7 @@ import { listOf, parseRecord, recordOf } from '../../../contract/values.js';
 import { BRIDGE_NAME } from './permissions.js';
 
 const ASKED = [`mcp__${BRIDGE_NAME}`, 'Read', 'Grep', 'Glob', 'WebFetch', 'WebSearch'];
-/** The agent is not offered it, but a slash command of the user's own can hold lines that run when it is typed. */
+/** The model is not offered this tool, but a slash command of the user can contain shell commands that run when it is typed. */
 const DENIED = ['Bash'];
 
 const MACHINE_SETTINGS: Partial<Record<NodeJS.Platform, string>> = {
@@ -19,7 +19,7 @@ const MACHINE_SETTINGS: Partial<Record<NodeJS.Platform, string>> = {
 const machineSettings = (env: NodeJS.ProcessEnv): string =>
   env['QWEN_CODE_SYSTEM_SETTINGS_PATH'] || (MACHINE_SETTINGS[process.platform] ?? '/etc/qwen-code/settings.json');
 
-/** Qwen Code would look for the machine's defaults beside the settings, which lie elsewhere in a chat. */
+/** By default, Qwen Code looks for the machine's defaults in the folder of the settings, which is another one in a chat. */
 export const qwenDefaultsFile = (env: NodeJS.ProcessEnv): string =>
   env['QWEN_CODE_SYSTEM_DEFAULTS_PATH'] || join(dirname(machineSettings(env)), 'system-defaults.json');
 
@@ -27,7 +27,7 @@ function readMachineSettings(env: NodeJS.ProcessEnv): Record<string, unknown> {
   try {
     return parseRecord(stripJsonComments(readFileSync(machineSettings(env), 'utf8'))) ?? {};
   } catch {
-    return {}; // most machines have none
+    return {}; // most machines have no such file
   }
 }
 
@@ -37,8 +37,8 @@ export function qwenSettings(env: NodeJS.ProcessEnv): string {
   const withOwn = (name: string, own: string[]) => [...new Set([...listOf(given[name]), ...own])];
   const settings = {
     ...machine,
-    disableAllHooks: true, // one of the user's can answer a permission request before the user does
-    tools: { ...recordOf(machine['tools']), discoveryCommand: '' }, // the tools that it finds would run unasked
+    disableAllHooks: true, // a hook of the user could answer a permission request
+    tools: { ...recordOf(machine['tools']), discoveryCommand: '' }, // the discovered tools would run without asking
     permissions: { ...given, ask: withOwn('ask', ASKED), deny: withOwn('deny', DENIED) },
   };
   return JSON.stringify(settings, null, 2);

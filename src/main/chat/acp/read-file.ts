@@ -1,4 +1,4 @@
-// Reads a file for an agent, and none outside the folders that its chat may see.
+// Reads a file for an agent, but only in the folders that its chat may see.
 import { realpath } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { numberOf, textOf } from '../../../contract/values.js';

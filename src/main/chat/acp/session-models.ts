@@ -5,9 +5,9 @@ import type { OutputRecord } from '../turn.js';
 
 export interface SessionModels {
   models: ChatModel[];
-  /** Empty when the agent does not say. */
+  /** Empty if the agent does not say. */
   current: string;
-  /** The configuration option that switches the model; without one, that is done by session/set_model. */
+  /** The configuration option that switches the model. Without one, session/set_model does. */
   modelOption: string | undefined;
   effort: { option: string; values: string[] } | undefined;
 }

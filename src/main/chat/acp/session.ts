@@ -1,4 +1,4 @@
-// Opens or reopens an agent's session, with the bridge as its MCP server and the model and effort of the request.
+// Opens or reopens an agent's session, with the bridge as its MCP server, and with the requested model and effort.
 import type { AcpCli } from '../../../contract/chat.js';
 import { recordOf, textOf } from '../../../contract/values.js';
 import { RESULTS_HEADER, STRUCTURED_RESULTS } from '../../bridge/info.js';
@@ -26,9 +26,9 @@ function bridgeServer({ bridge, request }: TurnPlan): object {
 }
 
 export class AcpSession {
-  /** Empty until a session is open. */
+  /** Empty until the session is open. */
   id = '';
-  /** The agent is replaying the history of the session that it reopens. */
+  /** The agent is repeating the history of the reopened session. */
   isLoading = false;
 
   constructor(
@@ -37,7 +37,7 @@ export class AcpSession {
     private readonly connection: Connection,
   ) {}
 
-  /** Answers what the agent says of the session. */
+  /** Returns the agent's answer about the session. */
   async open(): Promise<OutputRecord> {
     const { turn, plan, connection } = this;
     const hello = { protocolVersion: ACP_PROTOCOL_VERSION, clientCapabilities: CLIENT_CAPABILITIES };
@@ -57,7 +57,7 @@ export class AcpSession {
     return opened;
   }
 
-  /** Switches to the request's model and effort where the agent offers them, and tells the page of the session. */
+  /** Switches to the requested model and effort if the agent offers them, and reports the session to the page. */
   async configure(opened: OutputRecord, cli: AcpCli, settings: Settings): Promise<void> {
     const { mode } = ACP_AGENTS[cli];
     if (mode) await this.connection.call('session/set_mode', { sessionId: this.id, modeId: mode });
@@ -82,7 +82,7 @@ export class AcpSession {
     const load = () => this.connection.call('session/load', { sessionId, ...setup });
     this.isLoading = true;
     try {
-      // Its answer does not tell a session that is gone from another failure, which may pass.
+      // The agent's error does not say whether the session is gone, or whether the failure may pass. So it is tried twice.
       const loaded = await load().catch(load);
       this.id = sessionId;
       return loaded;

@@ -1,5 +1,5 @@
-// The tool calls of one turn. Agents tell of a call bit by bit, in updates and in the permission request, so the bits
-// are joined by the call's id.
+// The tool calls of one turn. Agents describe a call in several parts, by updates and the permission request. The parts are
+// joined by the call's id.
 import type { ToolStatus } from '../../../contract/chat.js';
 import { cut } from '../../../contract/text.js';
 import { isRecord, listOf, recordOf, textOf } from '../../../contract/values.js';
@@ -34,11 +34,11 @@ function outputOf({ content }: OutputRecord): string {
 
 export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan, onRefused: () => void) {
   const calls = new Map<string, OutputRecord>();
-  /** The name on each row of the timeline. */
+  /** The name on each row of the timeline, by the call's id. */
   const rowNames = new Map<string, string>();
   const updated = new Signal<[id: string]>();
 
-  /** An empty member does not replace what is known. */
+  /** Empty fields do not replace known values. */
   function remember(told: OutputRecord): OutputRecord {
     const call = { ...calls.get(idOf(told)) };
     for (const member of ['toolCallId', 'name', 'title', 'kind', 'locations', 'rawInput', '_meta']) {
@@ -49,7 +49,7 @@ export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan, onRe
     return call;
   }
 
-  /** A row keeps its name while the agent changes the title, unless the call turns out to be the bridge's. */
+  /** A row keeps its name when the agent changes the title, unless the call turns out to be one of the bridge's tools. */
   function showRow(call: OutputRecord, state: { status: ToolStatus; output?: string }): void {
     const id = idOf(call);
     const bridged = bridgeTool(call, tools);
@@ -72,7 +72,7 @@ export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan, onRe
   }
 
   return {
-    /** For "tool_call" and "tool_call_update". */
+    /** Handles "tool_call" and "tool_call_update". */
     onUpdate(update: OutputRecord): void {
       const call = remember(update);
       const status = statusOf(update);
@@ -96,7 +96,7 @@ export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan, onRe
       if (policy !== 'ask') return decide(policy);
       const bridged = bridgeTool(call, tools);
       const paths = listOf(call['locations']).map(location => textOf(recordOf(location)['path']));
-      // Gemini CLI sends no input. Its title holds the arguments, and the card's description may cut them off.
+      // Gemini CLI sends no input. The arguments are in its title, which the card's description may cut off.
       const input = call['rawInput'] ? (bridged?.input ?? recordOf(call['rawInput'])) : { call: call['title'] };
       cards.askPermission(turn, {
         requestId: `acp-${id}`,

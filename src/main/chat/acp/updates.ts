@@ -1,4 +1,4 @@
-// An agent's session updates as chat events, but for those about tool calls, which need a memory.
+// Converts an agent's session updates to chat events, except those for tool calls, whose earlier parts have to be remembered.
 import type { AgentCommand, TurnEvent } from '../../../contract/chat.js';
 import { cut } from '../../../contract/text.js';
 import { listOf, recordOf, textOf } from '../../../contract/values.js';
@@ -14,7 +14,7 @@ const AGENT_COMMAND_DESCRIPTION_CHARS = 200;
 export function agentCommands(available: unknown): AgentCommand[] {
   const brief = (text: unknown) => cut(textOf(text), AGENT_COMMAND_DESCRIPTION_CHARS);
   const records = listOf(available).map(recordOf);
-  // Gemini CLI lists "memory" without a hint, and "memory show" beside it.
+  // Gemini CLI lists "memory" without a hint, but also "memory show".
   const takesWords = (command: unknown) => records.some(({ name }) => textOf(name).startsWith(`${textOf(command)} `));
   return records
     .filter(({ name }) => AGENT_COMMAND_PATTERN.test(textOf(name)))
@@ -40,7 +40,7 @@ export function updateEvent({ sessionUpdate, content, entries, used, size }: Out
   switch (sessionUpdate) {
     case 'agent_message_chunk': {
       const { type, text } = recordOf(content);
-      // Qwen Code sends empty texts between its tool calls, and each would become a block of the reply.
+      // Qwen Code sends empty texts between its tool calls. Each would become a block of the reply.
       return type === 'text' && textOf(text) ? { type: 'text', delta: textOf(text) } : null;
     }
     case 'agent_thought_chunk':
