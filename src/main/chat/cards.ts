@@ -1,4 +1,4 @@
-// The cards on which a chat's agent asks the user for an approval or an answer. Each is settled exactly once.
+// The cards by which a chat's agent asks the user for a permission or an answer. Each is closed exactly once.
 import { MAX_ANSWER_CHARS, type PendingPrompt, type PromptOutcome } from '../../contract/chat.js';
 import { isSource } from '../../contract/data.js';
 import type { NotificationInput } from '../../contract/notify.js';
@@ -13,7 +13,7 @@ const MAX_DETAIL_CHARS = 1500;
 const MAX_REMEMBERED_CHATS = 100;
 const ATTENTION_TITLE = 'Chat needs your answer';
 
-// What the agent is told.
+// The agent gets these texts.
 const DENIED_MESSAGE = 'The user denied this. Do not retry it; continue without it or ask what to do instead.';
 export const DECLINED_MESSAGE = 'The user declined to answer.';
 const EXPIRED_MESSAGE = 'No answer from the user in time, so this was denied.';
@@ -21,16 +21,16 @@ const EXPIRED_MESSAGE = 'No answer from the user in time, so this was denied.';
 export type PermissionResult = { behavior: 'allow'; updatedInput: object } | { behavior: 'deny'; message: string };
 
 export interface CardRequest {
-  /** The agent's own id of the request, which is unique only within its turn. */
+  /** The agent's own id for the request, which is unique only within its turn. */
   requestId: string;
-  /** The name under which an "always" is remembered. */
+  /** The name by which an "always" is remembered. */
   tool: string;
   input: Record<string, unknown>;
-  /** With questions, the card asks them in place of a permission. */
+  /** If there are questions, the card asks them instead of a permission. */
   questions?: AskedQuestion[];
   description?: string;
   target?: string;
-  /** Answers the agent in its protocol. Null: the card has closed without a decision. */
+  /** Answers the agent in its protocol; with null, the card has closed without a decision. */
   reply(result: PermissionResult | null): void;
 }
 
@@ -47,9 +47,9 @@ function detailOf(input: object): string {
 export type Cards = ReturnType<typeof createCards>;
 
 export function createCards({ notify, now }: { notify: (notice: NotificationInput) => unknown; now: () => number }) {
-  /** By prompt id, in the order in which they opened. */
+  /** By the prompt's id, in the order in which the cards opened. */
   const pending = new Map<string, PromptEntry>();
-  /** The tools of each chat that need no card any more; the chat with the oldest such decision comes first. */
+  /** The tools for which each chat needs no card any more. The chat with the oldest such decision comes first. */
   const alwaysAllowed = new Map<string, Set<string>>();
   let generatedIds = 0;
 
@@ -108,7 +108,7 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
   }
 
   return {
-    /** Opens a card, unless the user has allowed the tool for the whole chat or the request has its card already. */
+    /** Opens a card, unless the user has always allowed the tool in this chat, or the request has a card already. */
     askPermission(turn: ChatTurn, request: CardRequest): void {
       if (turn.isOver) return request.reply(null);
       if (!request.questions && alwaysAllowed.get(turn.request.chatId)?.has(request.tool))
@@ -116,7 +116,7 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
       if (!findByRequest(turn, request.requestId)) openCard(turn, request);
     },
 
-    /** False when the chat has no such card open. An answer that does not fit fails, and the card stays. */
+    /** False if the chat has no such card. Fails if the answer does not fit the card, which then stays open. */
     answerPrompt(chatId: string, promptId: string, answer: unknown): boolean {
       const card = pending.get(promptId);
       if (card?.listed.chatId !== chatId) return false;
@@ -125,7 +125,7 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
       return true;
     },
 
-    /** The agent no longer waits for the answer to this request. */
+    /** Closes the card of a request for which the agent no longer waits. */
     withdraw(turn: ChatTurn, requestId: string): void {
       const card = findByRequest(turn, requestId);
       if (card) settle(card, null, 'expired');

@@ -18,7 +18,7 @@ const say = (text: string): ToolStep => ({ print: textRecord(text) });
 const RESULT: ToolStep = { print: { type: 'result', session_id: 'session-1' } };
 const STILL_ANSWERING = 'This chat is still answering. Stop it or wait.';
 
-/** The processes of a group that have not exited. */
+/** Returns the processes of a group that are still running. */
 const livingIn = (group: number) =>
   execFileSync('ps', ['-A', '-o', 'pgid=,stat='], { encoding: 'utf8' })
     .split('\n')
@@ -198,7 +198,7 @@ describe('what the tool is started with and told', () => {
     await send({ access: 'read', project: { uniqId: 'p-alpha', name: 'Alpha' } });
     await closed();
     expect(tool.input()).toMatch(new RegExp(`^You are the Quorvel.*read-only.*"Alpha".*${codeFolder}.*\n\nHello$`, 's'));
-    // The program may lie in the user's home folder, which its commands must not see.
+    // The program may be in the user's home folder, which its commands must not see.
     const readable = [':minimal', tool.path, codeFolder].map(path => `"${path}"="read"`).join(',');
     expect(tool.starts()[0]!.args).toContain(`permissions.quorvel-chat.filesystem={${readable}}`);
     await send({ resume: 'thread-12345', model: 'gpt-x', effort: 'high' });

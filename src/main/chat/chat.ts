@@ -1,4 +1,4 @@
-// The Home chat's turns: each message starts an agent tool in an empty folder, with the bridge as its MCP server.
+// The turns of the Home chat. Each message starts an agent tool in an empty folder, with the bridge as its MCP server.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { sentenceOf } from '../../contract/channel.js';
@@ -29,9 +29,9 @@ export interface ChatOptions {
   agents: Pick<Agents, 'findAgent' | 'accountEnv' | 'env'>;
   bridge: BridgeTools & Pick<Bridge, 'bridgeInfo'>;
   settings: Settings;
-  /** The code folder that is linked to a project, when it exists. */
+  /** The code folder that is linked to a project, if it exists. */
   projectFolder: (projectKey: string) => string | null;
-  /** What it answers settles when the page has taken the event in. */
+  /** If this returns a promise, it resolves when the page has handled the event. */
   send: (event: ChatEvent) => unknown;
   notify: (notice: NotificationInput) => unknown;
   dataDir: string;
@@ -52,13 +52,13 @@ export function createChat(options: ChatOptions) {
   const workFolder = join(dataDir, 'chat');
   const imagesFolder = join(workFolder, 'images');
 
-  /** The chats whose tool is still being looked for. A stop takes its chat out, and the start then gives up. */
+  /** The chats whose tool is being looked for. Stopping such a chat removes it here, and the start then fails. */
   const starting = new Map<string, TurnRequest>();
   /** Each chat's latest turn, until its process closes. */
   const runs = new Map<string, ChatTurn>();
-  /** Every turn whose process has not closed, also one that is done and has a successor in `runs`. */
+  /** Every turn whose process has not closed, including one that is done and has a successor in `runs`. */
   const alive = new Set<ChatTurn>();
-  /** Counts the loads of the page: a turn speaks only to the page that has started it. */
+  /** Counts the loads of the page: a turn sends its events only to the page that started it. */
   let currentPage = 0;
 
   function chatFolder(): string {
@@ -66,13 +66,13 @@ export function createChat(options: ChatOptions) {
     return workFolder;
   }
 
-  /** The folder comes from the settings and never from the request, so that a page cannot send an agent into any folder. */
+  /** The folder comes from the settings, never from the request, so that a page cannot send an agent into any other folder. */
   function projectFolderOf({ project }: TurnRequest): string | null {
     const folder = project.uniqId && projectFolder(project.uniqId);
     return folder && isFolder(folder) ? folder : null;
   }
 
-  /** Fails when the account is none of Codex's. */
+  /** Fails if the account is not one of Codex's. */
   function codexHomeOf(account: string): string {
     const { CODEX_HOME } = { ...env, ...agents.accountEnv('codex', account) };
     return CODEX_HOME || join(home, '.codex');
@@ -100,7 +100,7 @@ export function createChat(options: ChatOptions) {
     });
   }
 
-  /** Answers once the tool runs. A refusal leaves nothing behind. */
+  /** Resolves once the tool runs. If the start fails, nothing is left of it. */
   async function begin(request: TurnRequest, info: BridgeInfo, images: SavedImages | null): Promise<void> {
     const { chatId } = request;
     starting.set(chatId, request);
@@ -136,7 +136,7 @@ export function createChat(options: ChatOptions) {
     let ownImages = images;
     turn.sessionLost.on(() => {
       if (page !== currentPage) return;
-      ownImages = null; // the next turn has them
+      ownImages = null; // the next turn has them now
       const anew = { ...request, resume: '', fork: false };
       begin(anew, info, images).catch((error: unknown) => tell({ type: 'done', ok: false, error: sentenceOf(error) }));
     });
@@ -146,7 +146,7 @@ export function createChat(options: ChatOptions) {
     driver.drive(turn);
   }
 
-  /** Returns at once; nothing counts as running afterwards. */
+  /** Returns at once. After that, no chat counts as running. */
   function stopAllChats(): void {
     for (const turn of alive) turn.stop();
     for (const table of [starting, runs, alive]) table.clear();
@@ -160,15 +160,15 @@ export function createChat(options: ChatOptions) {
     forgetChat: cards.forgetChat,
     runningChatCount: () => runs.size,
     searchFiles: (projectKey: string, query: string) => searchProjectFiles(projectFolder(projectKey), query),
-    /** Call this when the app starts. No turn outlives the app, so all images in the folder were left behind by a quit. */
+    /** Call this when the app starts. No turn outlives the app, so all images in the folder were left by an earlier run. */
     sweepChatImages: () => removeImages(imagesFolder),
     removePolicyFolder,
 
-    /** Answers once the tool runs. A refusal sends no event and leaves nothing behind. */
+    /** Resolves once the tool runs. If the start fails, no event is sent and nothing is left of it. */
     async startChat(sent: unknown): Promise<{ ok: true }> {
       const request = readRequest(sent);
       const { chatId } = request;
-      // A turn that is done may take a while to close, and a queued follow-up does not wait for that.
+      // A turn that is done may take a while to close. The next message does not wait for that.
       if (starting.has(chatId) || runs.get(chatId)?.isDone === false)
         throw new Error('This chat is still answering. Stop it or wait.');
       const info = bridge.bridgeInfo();
@@ -184,7 +184,7 @@ export function createChat(options: ChatOptions) {
       return starting.delete(chatId) || turn !== undefined;
     },
 
-    /** The page has reloaded or died. Its successor knows nothing of these turns, and could neither show nor stop them. */
+    /** Stops all turns, as the page has reloaded or crashed: the next page could neither show nor stop them. */
     abandonChats(): void {
       currentPage++;
       stopAllChats();

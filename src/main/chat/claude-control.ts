@@ -1,4 +1,4 @@
-// Claude Code asks before each use of a tool that its start arguments have not settled.
+// Claude Code asks before each use of a tool that its start arguments neither allow nor deny.
 import { BRIDGE_TOOL_PREFIX } from '../../contract/chat.js';
 import { recordOf, textOf } from '../../contract/values.js';
 import { summarize, targetOf } from '../bridge-tools/summary.js';
@@ -8,7 +8,7 @@ import { questionsOf } from './questions.js';
 import type { ChatTurn, OutputRecord } from './turn.js';
 
 const QUESTION_TOOL = 'AskUserQuestion';
-/** Its own tools that need a card. */
+/** Claude Code's own tools that need a card. */
 export const CLAUDE_ASKED_TOOLS = ['Read', 'Glob', 'Grep', 'WebFetch', 'WebSearch'];
 const UNAVAILABLE_MESSAGE = 'This tool is not available in the Quorvel chat.';
 
@@ -30,7 +30,7 @@ export function handleControlRequest(turn: ChatTurn, message: OutputRecord, { ca
     const questions = questionsOf(input);
     return questions.length > 0 ? ask({ questions }) : reply({ behavior: 'deny', message: DECLINED_MESSAGE });
   }
-  // The user has attached it for the agent to look at.
+  // The user has attached this picture for the agent.
   if (tool === 'Read' && images?.files.some(({ file }) => file === input['file_path']))
     return reply({ behavior: 'allow', updatedInput: input });
   if (CLAUDE_ASKED_TOOLS.includes(tool))

@@ -1,4 +1,4 @@
-// A turn of Claude Code, which reads and writes JSON records, one on each line.
+// A turn of Claude Code, which reads and writes JSON records, one per line.
 import { BRIDGE_TOOL_PREFIX } from '../../contract/chat.js';
 import { isRecord, listOf, recordOf, textOf } from '../../contract/values.js';
 import { CLAUDE_ASKED_TOOLS, handleControlRequest } from './claude-control.js';
@@ -8,24 +8,24 @@ import { errorText, resultText, tokenCount } from './readers.js';
 import { knownEffort } from './request.js';
 import type { Emit, OutputRecord } from './turn.js';
 
-/** All of its own that it is offered. */
+/** All of Claude Code's own tools that it gets in a chat. */
 const CLAUDE_TOOLS = [...CLAUDE_ASKED_TOOLS, 'Agent', 'AskUserQuestion', 'Skill', 'ToolSearch'];
-/** These variables stand in the settings, because what the user has set there wins over the process's own environment. */
+/** These are in the settings, since variables that the user has set there would win over the environment of the process. */
 const CLAUDE_ENV = {
-  CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1', // else it puts a file in the place of each "@/path", also of one in pasted text
-  CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', // else a subagent goes on after the reply has ended
+  CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1', // otherwise it replaces each "@/path" by a file, even in pasted text
+  CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', // otherwise a subagent continues after the reply has ended
 };
-/** The model of what Claude Code says itself. */
+/** The model of messages that Claude Code writes itself. */
 const NO_MODEL = '<synthetic>';
 const SESSION_GONE = 'resume_target_not_found';
-/** Its advice to whoever is not signed in. The chat does not have this command. */
+/** What it advises a user who is not signed in. The chat does not have this command. */
 const LOGIN_ADVICE = 'Please run /login';
-/** What "/compact" answers. */
+/** The output of "/compact". */
 const COMMAND_OUTPUT = /^<local-command-stdout>(.+)<\/local-command-stdout>$/s;
 
-/** Settings for the command line, which win over whatever the user's own settings allow. */
+/** Settings for the command line, which win over the user's own. */
 function claudeSettings(asked: string[]): string {
-  // A hook of the user's can answer a permission request before the user does.
+  // A hook of the user could answer a permission request.
   return JSON.stringify({ env: CLAUDE_ENV, disableAllHooks: true, permissions: { ask: asked } });
 }
 
@@ -61,7 +61,7 @@ const blocksOf = (message: OutputRecord, type: string) =>
     .map(recordOf)
     .filter(block => block['type'] === type);
 
-/** Its text has come already, in pieces. */
+/** The message's text is left out here, since it has already come in pieces. */
 function assistantMessage(message: OutputRecord, emit: Emit): void {
   for (const { id, name, input } of blocksOf(message, 'tool_use'))
     emit({ type: 'tool', id: textOf(id), name: textOf(name), input, status: 'running' });
@@ -73,7 +73,7 @@ function assistantMessage(message: OutputRecord, emit: Emit): void {
   emit({ type: 'usage', inputTokens, outputTokens: count('output_tokens'), cacheRead, contextWindow: null });
 }
 
-/** `sessionId` is empty when none has opened: a failed result names the session that could not be reopened. */
+/** `sessionId` is empty if no session has opened. A failed result names the one that could not be reopened. */
 function result(record: OutputRecord, sessionId: string, emit: Emit): void {
   const models = Object.values(recordOf(record['modelUsage']));
   const contextWindow = Math.max(0, ...models.map(model => tokenCount(recordOf(model)['contextWindow']) ?? 0));
@@ -109,7 +109,7 @@ function claudeEvent(record: OutputRecord, emit: Emit): void {
   }
 }
 
-/** Claude Code takes only the last block as typed by the user, and obeys commands and mentions of files in it. */
+/** Claude Code takes only the last block for the user's own text, and follows commands and mentions of files only there. */
 function claudeContent(plan: TurnPlan): string | object[] {
   const { request, images } = plan;
   const { message } = request;
@@ -136,12 +136,12 @@ export function claudeDriver(plan: TurnPlan): Driver {
         if (record['type'] === 'control_cancel_request') return cards.withdraw(turn, String(record['request_id'] ?? ''));
         if (record['type'] !== 'result') return claudeEvent(record, emit);
         if (record['startup_failure_reason'] === SESSION_GONE) return turn.loseSession();
-        // The answer to a command such as "/cost" has not come in pieces.
+        // The result of a command such as "/cost" has not come in pieces.
         const answer = hasText || record['is_error'] === true ? '' : textOf(record['result']);
         if (answer) emit({ type: 'text', delta: answer, whole: true });
         result(record, sessionId, emit);
         cards.closePrompts(turn);
-        turn.child.stdin.end(); // it waits for further messages until then
+        turn.child.stdin.end(); // until then it waits for further messages
       });
       turn.writeRecord({ type: 'user', message: { role: 'user', content: claudeContent(plan) } });
     },

@@ -7,7 +7,7 @@ import { errorText, resultText, tokenCount } from './readers.js';
 import { knownEffort } from './request.js';
 import type { Emit, OutputRecord } from './turn.js';
 
-/** The file of the session is missing, or holds nothing that can be read, as after a crash or on a full disk. */
+/** The session's file is missing or unreadable, as after a crash or on a full disk. */
 const SESSION_GONE = /no rollout found for thread id|failed to read thread/;
 
 function codexArgs({ request, images, bridge, codeFolder }: TurnPlan, place: CodexPlace): string[] {
@@ -20,14 +20,14 @@ function codexArgs({ request, images, bridge, codeFolder }: TurnPlan, place: Cod
     'mcp_servers.quorvel.bearer_token_env_var="QUORVEL_API_TOKEN"',
     `mcp_servers.quorvel.http_headers={"${bridge.originHeader}"="${bridge.chatOrigin}"${readOnly}}`,
     'mcp_servers.quorvel.default_tools_approval_mode="approve"',
-    'mcp_servers.quorvel.required=true', // else the turn may begin before the bridge's tools are known
+    'mcp_servers.quorvel.required=true', // otherwise the turn may begin before the bridge's tools are loaded
     ...(effort ? [`model_reasoning_effort="${effort}"`] : []),
   ];
   return [
     resume ? ['exec', 'resume'] : ['exec'],
     images?.files.flatMap(({ file }) => ['-i', file]) ?? [],
     settings.flatMap(setting => ['-c', setting]),
-    // A command that the user has once allowed for good would run outside the sandbox.
+    // Without this, a command that the user has once allowed for good would run outside the sandbox.
     ['--ignore-rules', '--json', '--skip-git-repo-check'],
     request.model ? ['-m', request.model] : [],
     resume ? [resume, '-'] : ['-'],
@@ -78,7 +78,7 @@ function codexEvent(record: OutputRecord, tools: BridgeTools, emit: Emit): void 
     case 'turn.failed':
       return emit({ type: 'done', ok: false, error: errorText(error ?? message) });
     case 'error':
-      return emit({ type: 'notice', text: errorText(message ?? error) }); // it reports retries so, and goes on
+      return emit({ type: 'notice', text: errorText(message ?? error) }); // these are retries, after which it continues
     default:
       if (textOf(type).startsWith('item.')) itemEvent(recordOf(item), type === 'item.completed', tools, emit);
   }
@@ -90,7 +90,7 @@ export const codexDriver = (plan: TurnPlan, place: CodexPlace): Driver => ({
     let sessionId = '';
     turn.readRecords(record => {
       if (record['type'] === 'thread.started') sessionId = textOf(record['thread_id']);
-      // Until then the session is empty, and a thread that was stopped so early would go on without its beginning.
+      // Reported only now: a thread that is stopped before its turn has started would continue without its beginning.
       if (record['type'] === 'turn.started') turn.emit({ type: 'session', sessionId });
       codexEvent(record, plan.tools, turn.emit);
     });

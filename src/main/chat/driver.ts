@@ -8,11 +8,11 @@ import type { ChatTurn } from './turn.js';
 
 export type BridgeTools = Pick<Bridge, 'toolCatalog' | 'unwrapToolCall'>;
 
-/** All that is known about a turn before its tool starts. */
+/** Everything that is known about a turn before its tool starts. */
 export interface TurnPlan {
   request: TurnRequest;
   instructions: string;
-  /** For a session that has got its instructions earlier. */
+  /** What has changed since the session got its instructions. */
   changes: string;
   images: SavedImages | null;
   /** The chat folder, in which the tool runs. */
@@ -24,7 +24,7 @@ export interface TurnPlan {
   cards: Cards;
 }
 
-/** One protocol's way through a turn: how the tool is started, and the conversation once it runs. */
+/** How to run a turn in one protocol: the tool's arguments, and the conversation with it. */
 export interface Driver {
   args: string[];
   env?: Environment;

@@ -12,7 +12,7 @@ export const chatHandlers = (chat: Chat): Handlers<'chat'> => ({
   'chat:models': chat.chatModels,
 });
 
-/** The agents lead process groups of their own, so nothing else would end them with the app. */
+/** Agents have process groups of their own, so they would not end with the app by themselves. */
 export function endChatsOnExit(chat: Chat): void {
   process.once('exit', () => {
     chat.stopAllChats();

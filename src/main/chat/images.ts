@@ -1,4 +1,4 @@
-// The pictures of a turn, as files that live as long as its process.
+// The pictures of a turn, in files that exist as long as its process.
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -60,7 +60,7 @@ export function saveChatImages(images: unknown, imagesFolder: string, chatId: st
   }
 }
 
-/** Never fails: what stays is swept at the next start. */
+/** Never fails. What could not be removed is tried again at the next start. */
 export function removeImages(folder: string): void {
   try {
     rmSync(folder, { recursive: true, force: true });

@@ -7,13 +7,13 @@ import { joinTexts, type TurnRequest } from './request.js';
 const PROJECT_NAME_CHARS = 200;
 const PROJECT_ID_CHARS = 64;
 
-/** A reference names no server, so in a thread all of them are for pages on the server of its project. */
+/** A reference does not name its server, so all references in a thread are for pages on the server of its project. */
 const wikiRule = (source: Source | null) =>
   source
     ? `Wiki references look like [wiki:<id> Title] and stand for pages on source "${source}" only; read them with get_wiki_page and that source.`
     : 'Wiki references look like [wiki:<id> Title]; read them with get_wiki_page.';
 
-/** The user's own day, such as "2026-07-31". */
+/** The date where the user is, such as "2026-07-31". */
 const dayOf = (date: Date) =>
   [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(part => String(part).padStart(2, '0')).join('-');
 
@@ -28,7 +28,7 @@ const dateRule = (today: Date) => `Today is ${dayOf(today)}.`;
 
 const lines = (all: (string | false | null)[]) => all.filter(Boolean).join('\n');
 
-/** The rules that a chat's agent works under. */
+/** The rules for a chat's agent. */
 export function chatInstructions({ access, project }: TurnRequest, codeFolder: string | null, today: Date): string {
   return lines([
     'You are the Quorvel assistant inside the Quorvel desktop app.',
@@ -46,14 +46,14 @@ export function chatInstructions({ access, project }: TurnRequest, codeFolder: s
   ]);
 }
 
-/** A session keeps its first instructions, so each later message says what may have changed since. A command has to come alone. */
+/** A session keeps its first instructions, so each later message repeats what may have changed. A command has to be sent alone. */
 export const changedRules = ({ access, message }: TurnRequest, today: Date): string =>
   message.startsWith('/') ? '' : lines(['From now on:', ...accessRules(access), dateRule(today)]);
 
-/** What goes with the message. */
+/** The texts that are sent with the message. */
 export const attachedText = ({ request: { resume, history, context }, changes }: TurnPlan) =>
   joinTexts(resume ? changes : history, context);
 
-/** For an agent that has no option for instructions: they head its first message, and its session keeps them. */
+/** For agents without an option for instructions: these come before the first message, and the session keeps them. */
 export const textWithInstructions = (plan: TurnPlan) =>
   joinTexts(plan.request.resume ? '' : plan.instructions, attachedText(plan), plan.request.message);

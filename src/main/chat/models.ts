@@ -1,4 +1,4 @@
-// The models that the pickers offer: Codex keeps a list in its home, and the app keeps what each ACP agent last reported.
+// The models that the user can choose. Codex has a list in its folder; for ACP agents, the app stores what each last reported.
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { ACP_CLIS, type AcpCli, type ChatModel, type ChatModelLists } from '../../contract/chat.js';
@@ -14,7 +14,7 @@ const MODELS_KEY = 'acpChatModels';
 const MAX_MODELS = 60;
 const MAX_MODEL_LABEL_CHARS = 120;
 
-/** The models that a request can name. */
+/** The models that a request can use. */
 export const usableModels = (models: ChatModel[]) => models.filter(({ value }) => MODEL_PATTERN.test(value)).slice(0, MAX_MODELS);
 
 /** Fails when the file cannot be read. */
@@ -39,7 +39,7 @@ export function acpModels(settings: Settings): ChatModelLists['acp'] {
   return Object.fromEntries(lists) as ChatModelLists['acp'];
 }
 
-/** The lists of the other agents stay. */
+/** The lists of the other agents do not change. */
 export function saveAcpModels(settings: Settings, cli: AcpCli, models: ChatModel[]): void {
   const saved = recordOf(settings.get(MODELS_KEY));
   if (JSON.stringify(saved[cli]) !== JSON.stringify(models)) settings.set({ [MODELS_KEY]: { ...saved, [cli]: models } });

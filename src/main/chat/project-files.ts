@@ -1,4 +1,4 @@
-// The files of a project's code folder that the composer offers after "@". No file is read.
+// Lists the files of a project's code folder, which the composer offers after "@". Their content is not read.
 import { readdir } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS, type ProjectFiles } from '../../contract/chat.js';
@@ -11,14 +11,14 @@ const MAX_WALK_DEPTH = 8;
 const GIT_TIMEOUT_MS = 5000;
 const GIT_MAX_BUFFER = 16 * 1024 * 1024;
 const LISTING_TTL_MS = 30_000;
-/** Beside these, the walk enters no hidden folder. */
+/** The search also skips all hidden folders. */
 const SKIPPED_DIRS = ['node_modules', 'vendor', 'dist', 'build', 'out', 'tmp', 'coverage', '__pycache__'];
 
-/** Null outside a checkout. Without -z, git would quote names that have letters beyond ASCII. */
+/** Null outside a checkout. Without -z, git would quote names with non-ASCII letters. */
 async function gitFiles(folder: string): Promise<string[] | null> {
   const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
   const { ok, out } = await runRaw('git', folder, args, { timeLimit: GIT_TIMEOUT_MS, outputLimit: GIT_MAX_BUFFER });
-  return ok ? [...new Set(out.split('\0'))].filter(Boolean) : null; // a file with a merge conflict is listed once for each side
+  return ok ? [...new Set(out.split('\0'))].filter(Boolean) : null; // a file with a merge conflict is listed several times
 }
 
 /** Breadth first. Links are not followed. */
@@ -38,7 +38,7 @@ async function walkFiles(folder: string): Promise<string[]> {
 
 const listFiles = async (folder: string) => ((await gitFiles(folder)) ?? (await walkFiles(folder))).slice(0, MAX_LISTED_FILES);
 
-/** Files whose name begins with what was typed come first, and among equals the shorter path. */
+/** Files whose name begins with the typed text come first, then shorter paths. */
 function bestMatches(files: string[], typed: string): string[] {
   const isFound = searchFor(typed);
   const begin = searchForm(typed);

@@ -1,4 +1,4 @@
-// An agent's questions to the user, cut to what a card can show, and the user's answers to them.
+// An agent's questions to the user, shortened for a card, and the user's answers.
 import { MAX_ANSWER_CHARS, type PromptQuestion } from '../../contract/chat.js';
 import { cut } from '../../contract/text.js';
 import { listOf, recordOf, textOf } from '../../contract/values.js';
@@ -10,7 +10,7 @@ export const MAX_LABEL_CHARS = 200;
 export const MAX_DESCRIPTION_CHARS = 300;
 
 export interface AskedQuestion {
-  /** Uncut: the agent looks for its answer under this text. */
+  /** The full text, under which the agent expects the answer. */
   asked: string;
   shown: PromptQuestion;
 }
@@ -38,7 +38,7 @@ export function questionsOf(input: Record<string, unknown>): AskedQuestion[] {
   return questions;
 }
 
-/** Each question as the agent asked it, with its answer. Fails when one has none. */
+/** Returns each question as the agent asked it, with its answer. Fails if one has none. */
 export function answersTo(questions: AskedQuestion[], given: unknown): [question: string, answer: string][] {
   return questions.map(({ asked, shown }) => {
     const answer = cut(textOf(recordOf(given)[shown.question]).trim(), MAX_ANSWER_CHARS);

@@ -1,16 +1,16 @@
-// Small pieces of what the agent tools print.
+// Reads parts of the agent tools' output.
 import { cut } from '../../contract/text.js';
 import { recordOf, textOf } from '../../contract/values.js';
 
 export const TOOL_OUTPUT_CHARS = 1500;
 
-/** A tool's result, which is a text or a list of parts. */
+/** A tool's result can be a text or a list of parts. */
 export function resultText(content: unknown): string {
   const text = Array.isArray(content) ? content.map(part => textOf(recordOf(part)['text'])).join('\n') : String(content ?? '');
   return cut(text, TOOL_OUTPUT_CHARS);
 }
 
-/** Codex and Gemini CLI often hand on the provider's error body as JSON text. */
+/** Codex and Gemini CLI often pass on the provider's error as JSON text. */
 export function errorText(error: unknown): string {
   const text = textOf(error) || textOf(recordOf(error)['message']) || 'The agent stopped with an error.';
   try {
@@ -21,5 +21,5 @@ export function errorText(error: unknown): string {
   }
 }
 
-/** Null when it was not reported, so that the page keeps its last reading and does not show 0. */
+/** Null when it was not reported. The page then keeps the last value instead of showing 0. */
 export const tokenCount = (count: unknown): number | null => (typeof count === 'number' && Number.isFinite(count) ? count : null);

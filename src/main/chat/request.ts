@@ -1,4 +1,4 @@
-// The page's request for a turn, read once: refused with a sentence, or brought into a shape whose types are true.
+// Reads the page's request for a turn: refuses it with a sentence, or converts it so that its types are true.
 import { agentHas, agentName } from '../../contract/agent-tools.js';
 import {
   accessProblem,
@@ -27,25 +27,25 @@ export interface TurnRequest {
   context: string;
   message: string;
   access: ChatAccess;
-  // Each of these texts is empty when the request has none that can be used.
+  // Each of these texts is empty if the request has no usable value.
   model: string;
   effort: string;
   resume: string;
   account: string;
   project: { uniqId: string; name: string; source: Source | null };
   fork: boolean;
-  /** The images arrive unchecked, and are tested when they are saved. */
+  /** The images are checked only when they are saved. */
   images: unknown;
 }
 
-/** Protocols differ in which session ids they take. */
+/** The protocols accept different session ids. */
 const ACP_SESSION_PATTERN = /^(?!-)[A-Za-z0-9_.:-]{1,128}$/;
 const sessionPattern = (cli: ChatCli) => (isAcpCli(cli) ? ACP_SESSION_PATTERN : RESUME_ID_PATTERN);
 
-/** The texts that are not empty, as paragraphs of one. */
+/** Joins all texts that are not empty, as paragraphs. */
 export const joinTexts = (...texts: string[]) => texts.filter(Boolean).join('\n\n');
 
-/** The effort when it is one that Claude Code and Codex know. Other agents list their own. */
+/** The effort, if Claude Code and Codex know it. Other agents have lists of their own. */
 export const knownEffort = ({ effort }: TurnRequest) => CHAT_EFFORTS.find(known => known === effort);
 
 export function readRequest(sent: unknown): TurnRequest {

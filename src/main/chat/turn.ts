@@ -1,4 +1,4 @@
-// One run of an agent tool, from its start to the close of its process. Whatever happens, it sends exactly one `done`.
+// One run of an agent tool, from its start until its process has closed. It sends exactly one `done`, whatever happens.
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { STOPPED, type TurnEvent } from '../../contract/chat.js';
 import { cutStart } from '../../contract/text.js';
@@ -10,24 +10,24 @@ import type { TurnRequest } from './request.js';
 import { createRunawayTest } from './runaway.js';
 
 const STDERR_TAIL_CHARS = 2000;
-/** A PDF or a picture comes in one record, and from OpenCode again with each later message of the thread. */
+/** A PDF or a picture is sent in one record, and OpenCode repeats it with each later message of the thread. */
 const MAX_LINE_CHARS = 64 * 1024 * 1024;
 
-/** As far as the page may lag behind: then the agent has to wait, or a flood of records would fill the memory of both. */
+/** If the page has more events to handle than this, the agent has to wait. Otherwise both could run out of memory. */
 const MAX_UNTAKEN_EVENTS = 100;
 
 export type Emit = (event: TurnEvent) => void;
 export type OutputRecord = Record<string, unknown>;
 
-/** Cards close as their turn ends. Anything else that came late would land in the chat's next reply. */
+/** Cards close when their turn has ended. Any other late event would end up in the chat's next reply. */
 const PASS_AFTER_DONE: TurnEvent['type'][] = ['prompt-closed', 'commands'];
 
 export class ChatTurn {
-  /** The user stops the turn; its process is still there. */
+  /** The user has stopped the turn. Its process is still running. */
   readonly stopping = new Signal();
-  /** The process has closed; `done` has yet to be sent, if it has not been. */
+  /** The process has closed, but `done` may not have been sent yet. */
   readonly closing = new Signal();
-  /** The agent no longer has the session that it was to reopen, and has to be started anew. */
+  /** The agent has lost the session that it was to reopen, and has to be started again. */
   readonly sessionLost = new Signal();
   /** The process has closed and `done` has been sent. */
   readonly closed = new Signal();
@@ -42,17 +42,17 @@ export class ChatTurn {
 
   constructor(
     readonly request: TurnRequest,
-    /** Of the agent, such as "Claude Code". */
+    /** The agent's name, such as "Claude Code". */
     readonly name: string,
     readonly child: ChildProcessWithoutNullStreams,
-    /** What it answers settles when the page has taken the event in. */
+    /** If this returns a promise, it resolves when the page has handled the event. */
     private readonly send: (event: TurnEvent) => unknown,
   ) {
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       this.#stderrTail = cutStart(this.#stderrTail + text, STDERR_TAIL_CHARS);
     });
     child.on('error', ({ message }) => this.emit({ type: 'done', ok: false, error: message }));
-    // Not "exit": the last records may still be on their way then.
+    // Not "exit", after which the last records may still arrive.
     child.on('close', (code, signal) => this.#close(code, signal));
   }
 
@@ -60,25 +60,25 @@ export class ChatTurn {
     return this.#isDone;
   }
 
-  /** Nobody waits for an answer of the agent any more. */
+  /** The user no longer waits for this turn. */
   get isOver(): boolean {
     return this.#isDone || this.#isStopped;
   }
 
-  /** The end of what the process has said on its error output. */
+  /** The end of the process's error output. */
   get lastErrors(): string {
     return this.#stderrTail;
   }
 
-  /** Says that the conversation goes on in a new session. */
+  /** Tells the user that the conversation continues in a new session. */
   tellNewSession(): void {
     const text = `${this.name} could not reopen the earlier conversation, so this message starts a new one.`;
     this.emit({ type: 'notice', text });
   }
 
   /**
-   * Another turn takes this one's place, which then ends without a `done` of its own. A conversation that came without its
-   * text may belong to another login, and this one gets the text only when the user sends again.
+   * Lets another turn replace this one, which then ends without a `done`. If the request has no text of the conversation, that
+   * may belong to another login. So it is sent only if the user sends the message again.
    */
   loseSession(): void {
     if (this.isOver) return;
@@ -100,7 +100,7 @@ export class ChatTurn {
       return;
     }
     this.#isDone = true;
-    // A tool that is being stopped may still report an end in its own words.
+    // A tool that is being stopped may still report another reason.
     this.#deliver(this.#isStopped ? { ...event, ok: false, error: STOPPED } : event);
   };
 
@@ -121,7 +121,7 @@ export class ChatTurn {
     Promise.resolve(this.send(event)).then(onTaken, onTaken);
   }
 
-  /** Hands over each line of the output that is a JSON object. The tools print warnings there too. */
+  /** Passes on each line of the output that is a JSON object. Others are warnings of the tools. */
   readRecords(onRecord: (record: OutputRecord) => void): void {
     readLines(this.child.stdout, {
       maxChars: MAX_LINE_CHARS,
@@ -141,7 +141,7 @@ export class ChatTurn {
     });
   }
 
-  /** Dropped once the tool's input is closed. */
+  /** Ignored once the tool's input has closed. */
   writeRecord(record: object): void {
     if (this.child.stdin.writable) this.child.stdin.write(`${JSON.stringify(record)}\n`);
   }
@@ -154,7 +154,7 @@ export class ChatTurn {
 
   #close(code: number | null, signal: string | null): void {
     const ok = code === 0 && !this.#failure;
-    if (!ok) killTree(this.child); // a tool that crashed has not ended what it started
+    if (!ok) killTree(this.child); // a tool that has crashed leaves its child processes running
     this.closing.emit();
     const said = `${this.#failure}\n${this.#stderrTail}`.trim();
     const ending = code === null ? `${this.name} was ended by ${signal}.` : `${this.name} exited with code ${code}.`;

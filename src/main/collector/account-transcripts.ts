@@ -1,4 +1,4 @@
-// The user's further logins of a tool keep their sessions in folders of their own. Of those only what the app has started is read.
+// Lists the transcripts in the folders of the user's further logins. Only sessions that the app has started are read there.
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { isInside } from '../../system/inside.js';
@@ -10,16 +10,16 @@ import { HEAD_BYTES } from './transcript-text.js';
 
 interface AccountTranscriptOptions {
   sessions: ReadonlyMap<string, AgentSession>;
-  /** The folders of the saved accounts of a tool. */
+  /** The folders of a tool's saved accounts. */
   accountFolders: (cli: string) => string[];
   wasLaunched: (session: AgentSession) => boolean;
 }
 
-/** Names a transcript; all copies of a session have the same name. */
+/** Identifies a transcript: all copies of a session have the same name. */
 const nameOf = ({ externalId, file }: TranscriptRef) => `${externalId}/${basename(file)}`;
 
 export function createTranscriptList({ sessions, accountFolders, wasLaunched }: AccountTranscriptOptions) {
-  /** The transcripts that turned out to be none of the app's. */
+  /** Transcripts of sessions that the app has not started. */
   const foreign = new Set<string>();
 
   async function isFromApp(source: TranscriptSource, folder: string, ref: TranscriptRef): Promise<boolean> {
@@ -37,7 +37,7 @@ export function createTranscriptList({ sessions, accountFolders, wasLaunched }: 
     return false;
   }
 
-  /** Where a folder is a link to another one, or began as its copy, a session is read from the first alone. */
+  /** If one folder is a link to another, or began as its copy, a session is read only from the first of them. */
   return async function listTranscripts(source: TranscriptSource, since: number): Promise<TranscriptRef[]> {
     const refs = source.listTranscripts(source.folder, since);
     const names = new Set(refs.map(nameOf));

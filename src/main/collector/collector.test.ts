@@ -1,4 +1,4 @@
-// The collector with its timers, its token and its hook listener, against the stand-in server.
+// The collector with its timers, its token and its hook listener, and the stand-in server.
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -16,7 +16,7 @@ const reversible: Secrets = {
   encrypt: async text => Buffer.from(text).toReversed(),
   decrypt: async bytes => Buffer.from(bytes.toReversed()).toString(),
 };
-/** An upload would ask for a token too, perhaps only when the next test has begun. */
+/** An upload would also ask for a token, perhaps during the next test. */
 const WITHOUT_UPLOADS = { scan: 50, flush: 60_000 };
 const mints = () => server.log().filter(({ path }) => path === DEVICE_TOKENS_PATH).length;
 const stored = () => expect.poll(() => [...server.world.agentSessions]);
@@ -53,7 +53,7 @@ test('failed flushes wait ever longer, up to five minutes', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval'] });
   onTestFinished(() => void vi.useRealTimers());
   collector.start(server.url);
-  while (collector.listSessions().sessions.length === 0) await nextTurn(); // the first scan waits for no timer
+  while (collector.listSessions().sessions.length === 0) await nextTurn(); // the first scan begins at once
   while (++seconds <= 910) await vi.advanceTimersByTimeAsync(1000);
   expect(tries).toEqual([10, 30, 70, 150, 310, 610, 910]);
 });
@@ -62,7 +62,7 @@ test('a session is known by the account that it ran under, and by the task for w
   const { home, claude, append } = toolHome();
   const listAccounts = () => [{ id: 'second', kind: 'claude' as const, dir: join(home, 'work') }];
   const { collector } = await signedInCollector(server.url, home, { listAccounts, intervals: WITHOUT_UPLOADS });
-  collector.hintLaunch('claude', '/code/shop', 't-7'); // also counts for a tracking that is turned on later
+  collector.hintLaunch('claude', '/code/shop', 't-7'); // also counts if tracking is turned on later
   collector.start(server.url);
   claude('own', answered('m1', 1));
   append('work/projects/shop/hers.jsonl', jsonLines(answered('m1', 1)));
@@ -81,7 +81,7 @@ test('a stored token serves the next run, until the user signs out', async () =>
   collector.start(server.url);
   expect([await collector.deviceToken(), mints()]).toEqual([token, 1]);
 
-  // The same server under another name stands for another one, which must never see the token.
+  // The same server under another name counts as another server, which must never get the token.
   server.clearLog();
   collector.start(server.url.replace('127.0.0.1', 'localhost'));
   expect(await collector.deviceToken()).toBeNull();

@@ -1,4 +1,4 @@
-// Agent session tracking as the rest of the app sees it. It runs while the user is signed in and has it turned on.
+// Tracks the sessions of agents while the user is signed in and has tracking turned on.
 import { join } from 'node:path';
 import type { AgentAccount } from '../../contract/accounts.js';
 import { AGENTS, agentOf, type KnownAgent } from '../../contract/agent-tools.js';
@@ -17,7 +17,7 @@ export interface CollectorOptions extends Omit<RunOptions, 'serverOrigin' | 'sou
   machine: Machine;
   /** The user's further logins of the tools. */
   listAccounts: () => Pick<AgentAccount, 'id' | 'kind' | 'dir'>[];
-  /** Where the Home chat's agents run. Their sessions are never tracked. */
+  /** The folder of the Home chat's agents. Their sessions are never tracked. */
   chatFolder: () => string;
 }
 
@@ -29,7 +29,7 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
   const sources = allSources(machine);
   let run: TrackingRun | null = null;
   let lastOrigin: string | null = null;
-  /** Also those from before tracking was turned on: a click on one of their sessions must not start a second agent in it. */
+  /** Includes starts from before tracking was turned on: a click on one of those sessions must not start a second agent in it. */
   const launches: LaunchHint[] = [];
 
   const accountFolders = (cli: string): string[] =>
@@ -51,15 +51,15 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
       for (const launch of launches) run.engine.hint(launch);
     },
     stop,
-    /** Deletes the stored device token. A run under way keeps its own. */
+    /** Deletes the stored device token. A running collector keeps its own. */
     forgetToken: (): void => clearToken(join(runOptions.dataDir, TOKEN_FILE)),
 
-    /** `claudeSettings` is the file that makes a launched Claude Code report its status at once. */
+    /** `claudeSettings` is the file that makes Claude Code report its status at once. */
     status: () => ({ running: run !== null, serverOrigin: lastOrigin, claudeSettings: run?.claudeSettings() ?? null }),
 
     deviceToken: async (): Promise<string | null> => run?.deviceToken() ?? null,
 
-    /** The app has started an agent, so the session that begins in this folder is the app's, and belongs to the task, if any. */
+    /** Call this for an agent that the app has started. The session that begins in this folder then belongs to the app and the task. */
     hintLaunch(toolId: string, cwd: string, taskRef?: string, spinoffRef?: string | null, pid?: number, resumes?: string): void {
       const agent = AGENTS.find(({ id }) => id === toolId);
       if (!agent || !cwd) return;
@@ -70,7 +70,7 @@ export function createCollector({ machine, listAccounts, chatFolder, ...runOptio
 
     listSessions: (): LocalSessionList => ({ tracking: run !== null, sessions: run?.engine.list() ?? [] }),
 
-    /** The account whose folder holds the session, if it is not the tool's own login, and the task for which the app has started it. */
+    /** The account whose folder contains the session, unless it is the tool's default one, and the task for which the app started it. */
     startOf(toolId: string, sessionId: string): { account?: string | undefined; taskUniqId?: string | undefined } {
       const agent = AGENTS.find(({ id }) => id === toolId);
       const session = agent && run?.engine.sessions.get(sessionKey(sessionNameOf(agent), sessionId));

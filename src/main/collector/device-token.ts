@@ -1,4 +1,4 @@
-// The bearer token of this device. It is minted through the user's sign-in and never written in clear.
+// The token by which this device sends to the server. It is created through the user's sign-in, and is never stored unencrypted.
 import { readFileSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { parseRecord, recordOf, textOf } from '../../contract/values.js';
@@ -10,16 +10,16 @@ import { warn } from './warn.js';
 
 const REQUEST_TIMEOUT_MS = 60_000;
 
-/** For the demo, which leaves the user's keyring alone: the token then lasts only as long as the app runs. */
+/** For the demo, which does not use the user's keyring: the token then lasts only as long as the app runs. */
 export const NO_KEYRING: Secrets = { encrypt: async () => null, decrypt: async () => null };
 
-/** A call with the device token and without cookies; a body makes it a POST. Rejects when no answer comes. */
+/** Sends a request with the device token, but without cookies. With a body, it is a POST. Fails if there is no answer. */
 export async function deviceRequest(serverOrigin: string, token: string, path: string, body?: unknown) {
   const response = await fetch(serverOrigin + API_V1 + path, {
     method: body === undefined ? 'GET' : 'POST',
     headers: { Authorization: `Bearer ${token}`, ...(body !== undefined && { 'Content-Type': 'application/json' }) },
     body: body === undefined ? null : JSON.stringify(body),
-    redirect: 'manual', // or a login page would pass for a success
+    redirect: 'manual', // otherwise a login page would look like a success
     signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
   });
   return { ok: response.ok, status: response.status, json: parseRecord(await response.text()) };
@@ -33,7 +33,7 @@ export function clearToken(file: string): void {
   }
 }
 
-/** The token of one run of the collector. Once `ended` is aborted, the file is no longer this run's to change. */
+/** The token for one run of the collector. Once `ended` is aborted, this run must not change the file any more. */
 export function createDeviceToken({
   serverOrigin,
   file,
@@ -68,7 +68,7 @@ export function createDeviceToken({
 
   async function mintToken(): Promise<string | null> {
     const body = { name: `${hostname()} (Quorvel Desktop)` };
-    // Whether the sign-in has ended is for the user's own calls to find out, not for one in the background.
+    // An expired sign-in is ignored here: only requests that the user has caused should report it.
     const answer = await apiRequest(serverOrigin, { method: 'POST', path: DEVICE_TOKENS_PATH, body }, () => {});
     if (answer.status === 0) throw new Error(answer.error);
     const { success, data } = recordOf(answer.data);
@@ -86,13 +86,13 @@ export function createDeviceToken({
 
   return {
     /**
-     * Null when the server gives none, as to somebody who is not signed in, and while nobody knows whose the stored one is.
-     * Rejects when the server cannot be reached.
+     * Null if the server gives no token, as when the user is not signed in, or while the owner of the stored one is unknown.
+     * Fails if the server cannot be reached.
      */
     async ensureToken(): Promise<string | null> {
       return (held ??= await findToken());
     },
-    /** The server has refused it: the next call mints a new one. */
+    /** Called when the server has refused the token. The next request creates a new one. */
     discard(): void {
       held = null;
       if (!ended.aborted) clearToken(file);

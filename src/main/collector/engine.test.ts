@@ -189,7 +189,7 @@ describe('status', () => {
 
     await after('PermissionRequest', subagent);
     expect(await after('UserPromptSubmit', { prompt: 'And the tests?' })).toBe('working');
-    await after('Notification'); // it stands after all
+    await after('Notification'); // the question is still open
     expect(await after('PostToolUse')).toBe('needs_attention');
     expect(await after('PostToolUse', subagent)).toBe('working');
   });
@@ -585,7 +585,7 @@ describe('links', () => {
       claude(id, asked('Go'));
       scans.push(await timeOf(engine.scan));
     }
-    expect(Math.min(...scans)).toBeLessThan(launches); // any one may meet a pause of the machine
+    expect(Math.min(...scans)).toBeLessThan(launches); // each single one may be delayed by a busy machine
   });
 
   test.each([

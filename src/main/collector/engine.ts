@@ -1,4 +1,4 @@
-// Folds what the agent tools have written into one record for each session. It knows nothing of timers, settings or the network.
+// Collects what the agent tools have written into one record per session. It uses no timers, settings or network.
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { CLAUDE_SESSIONS } from '../../contract/agent-tools.js';
@@ -33,20 +33,20 @@ export interface EngineOptions {
   now: () => number;
   /** When the app was started. */
   appStartedAt?: number;
-  /** Sessions in exactly these folders are the app's own and never tracked. */
+  /** Sessions in exactly these folders belong to the app itself, and are never tracked. */
   ignoreDirs?: string[];
   /** The folders of a tool's saved accounts. */
   accountFolders?: (cli: string) => string[];
   /** The linked code folders, by the uniq ids of their projects. */
   projectFolders?: () => Record<string, string>;
-  /** Whether this process has told its terminal that it waits for the user. */
+  /** Whether this process has told its terminal that it is waiting for the user. */
   waitsForUser?: (pid: number) => boolean;
 }
 
 function applySnapshot(session: AgentSession, snapshot: SourceSnapshot, appStartedAt: number): void {
   const { externalId: _id, parentExternalId: _parent, phase: lastPhase, ...facts } = snapshot;
   learn(session, facts);
-  // An agent that was killed at its question leaves it open in its database.
+  // An agent that was killed while it was asking leaves its question open in its database.
   const isLeftOpen = lastPhase === 'needs_attention' && (facts.lastEventAt ?? 0) < appStartedAt;
   const phase = isLeftOpen ? 'idle' : lastPhase;
   if (phase === session.phase) return;
@@ -55,7 +55,7 @@ function applySnapshot(session: AgentSession, snapshot: SourceSnapshot, appStart
 }
 
 function isRunning(pid: number): boolean {
-  if (process.platform === 'win32') return true; // there the shell of a hook may count processes in its own way
+  if (process.platform === 'win32') return true; // there, the process id from a hook's shell may be of another kind
   try {
     return process.kill(pid, 0);
   } catch (error) {
@@ -88,11 +88,11 @@ export function createEngine({
   const sessionOf = (cli: string, externalId: string, parentExternalId: string | null = null): AgentSession =>
     sessions.get(sessionKey(cli, externalId)) ?? createSession(cli, externalId, parentExternalId);
 
-  /** Most agents write nothing when they are ended together with the app. */
+  /** Most agents write nothing when they end together with the app. */
   const hasEndedWithApp = ({ isInApp, lastEventAt }: AgentSession) =>
     isInApp && lastEventAt !== null && lastEventAt < appStartedAt;
 
-  /** Codex tells only its terminal when it waits for the user, and its transcript nothing. */
+  /** When Codex waits for the user, it tells only its terminal, and writes nothing to its transcript. */
   function followTerminal(session: AgentSession, time: number): void {
     const { cli, phase, askedBy, agentPid } = session;
     if (cli !== 'codex' || agentPid === null) return;
@@ -101,7 +101,7 @@ export function createEngine({
     if (!waits && askedBy.length > 0) workOn(session, MAIN_AGENT, time);
   }
 
-  /** Stores a session that has just changed. A session in an ignored folder is removed instead, and the answer is false. */
+  /** Stores a changed session. Returns false for one in an ignored folder, which is removed instead. */
   function keep(session: AgentSession): boolean {
     const key = sessionKey(session.cli, session.externalId);
     if (isIgnored(session)) sessions.delete(key);
@@ -114,14 +114,14 @@ export function createEngine({
     const start = offsets.get(file) ?? 0;
     let isFirstChunk = start === 0;
     let changed = false;
-    // Nothing may wait between folding a chunk and storing its offset: a save in between would count the chunk twice.
+    // No `await` between applying records and storing their offset: if the state were saved there, they would count twice.
     for await (const { records, offset } of readNewRecords(file, start)) {
       if (closed) return;
       const session = sessionOf(source.cli, externalId, parentExternalId);
       source.applyRecords(session, records);
       offsets.set(file, offset);
-      // Until a session names its folder, it may be one of the app's own, so it is not stored yet. A session that does not do so
-      // with its first turn never will.
+      // Until a session names its folder, it may be one of the app's own, so it is not stored yet. If it does not do so in its
+      // first turn, it never will.
       const neverNamesFolder = isFirstChunk && session.lastEventAt !== null;
       const isFolderSettled = Boolean(session.cwd) || neverNamesFolder;
       isFirstChunk = false;
@@ -139,7 +139,7 @@ export function createEngine({
     await linkTask(session);
   }
 
-  /** The files to read for a transcript that has changed. Its offset is corrected first, so that nothing counts twice. */
+  /** Returns the files to read for a changed transcript. First corrects their offsets, so that nothing counts twice. */
   function filesToRead(cli: string, { file, size, externalId }: TranscriptRef): string[] {
     const session = sessions.get(sessionKey(cli, externalId));
     const movedFrom = session?.files.find(old => old !== file && basename(old) === basename(file) && !existsSync(old));
@@ -165,7 +165,7 @@ export function createEngine({
     const key = databaseOffsetKey(source.cli);
     const mtime = source.latestMtime();
     const readBefore = offsets.get(key) ?? 0;
-    // A time in the future was stored while the clock was ahead, and says nothing.
+    // A stored time in the future is ignored: the clock was ahead.
     if (readBefore <= now() && mtime <= readBefore) return;
     const readUpTo = Math.min(mtime, now() - DB_SETTLE_MS);
     for (const snapshot of source.readSessions(since)) {
@@ -180,7 +180,7 @@ export function createEngine({
     sessions: sessions as ReadonlyMap<string, AgentSession>,
     hint,
 
-    /** Reads what is new in every source. Two scans must not run at once. */
+    /** Reads everything new from all sources. Two scans must not run at the same time. */
     async scan(): Promise<void> {
       const since = now() - LOOKBACK_MS;
       for (const source of sources.transcripts) {
@@ -196,7 +196,7 @@ export function createEngine({
       }
       const time = now();
       for (const session of sessions.values()) {
-        // An agent that was killed at its question reports no end.
+        // An agent that was killed while it was asking does not report its end.
         if (session.phase === 'needs_attention' && session.agentPid && !isRunning(session.agentPid)) {
           setPhase(session, 'idle', null);
           session.agentPid = null;
@@ -222,14 +222,14 @@ export function createEngine({
       await linkTask(session);
     },
 
-    /** False when the server could not be asked. Two flushes must not run at once. */
+    /** False if the server could not be asked. Two flushes must not run at the same time. */
     async flush(): Promise<boolean> {
       const accepted = await uploadDirty(sessions.values());
       if (accepted && !closed) save();
       return accepted;
     },
 
-    /** Saves for the last time: from now on the state file belongs to the next engine. */
+    /** Saves for the last time. After this, the state file belongs to the next engine. */
     close(): void {
       closed = true;
       save();
@@ -241,7 +241,7 @@ export function createEngine({
       const list = [...sessions.values()]
         .map(session => toSummary(session, time))
         .sort((a, b) => (b.lastEventAt ?? 0) - (a.lastEventAt ?? 0));
-      // A process is in its newest session alone. Codex does not tell when it has left an earlier one.
+      // A process works only in its newest session, but Codex does not report that it has left an earlier one.
       const newestOf = new Map(list.toReversed().map(({ pid, uuid }) => [pid, uuid]));
       return list.map(session => (newestOf.get(session.pid) === session.uuid ? session : { ...session, pid: null }));
     },

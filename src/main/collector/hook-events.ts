@@ -1,4 +1,4 @@
-// Claude Code's hooks: the only way to learn of a permission prompt, which writes nothing to the transcript.
+// Reads the events of Claude Code's hooks. Only these tell when it asks for a permission: its transcript does not.
 import { listOf, recordOf, textOf } from '../../contract/values.js';
 import { AGENT_HEADER } from './hook-server.js';
 import { askUser, workOn } from './questions.js';
@@ -25,30 +25,30 @@ function isAgentAtWork(task: unknown): boolean {
   return status === 'running' && (type === 'subagent' || type === 'workflow');
 }
 
-/** Null for a payload that says nothing about the phase. */
+/** Null if the event says nothing about the phase. */
 export function phaseForClaudeHook(payload: unknown, session: Pick<AgentSession, 'askedBy' | 'phase'>): Phase | null {
   const { hook_event_name: event, source, background_tasks: tasks, agent_id: subagent } = recordOf(payload);
-  // A subagent that got a No may end without another word. Otherwise its end says nothing of the session.
+  // A subagent may end silently after the user has refused its request. Otherwise, its end says nothing about the session.
   if (event === 'SubagentStop' && !session.askedBy.includes(textOf(subagent))) return null;
-  // An automatic compaction starts the session anew in the middle of a turn.
+  // An automatic compaction starts the session again in the middle of a turn.
   if (event === 'SessionStart' && source === 'compact') return null;
-  // Another Stop follows when the agents in the background are done.
+  // Another "Stop" follows when the agents in the background have ended.
   if (event === 'Stop' && listOf(tasks).some(isAgentAtWork)) return 'working';
-  // An agent that is ended in the middle of its turn, as when the app quits, has not finished.
+  // An agent that ends in the middle of its turn, as when the app quits, has not finished its work.
   if (event === 'SessionEnd' && isMidTurn(session)) return 'idle';
   return CLAUDE_EVENT_PHASE.get(textOf(event)) ?? null;
 }
 
-/** Claude Code tells the main agent that something in the background has ended as if the user had written it. */
+/** Claude Code reports the end of a background task to the main agent in a message that looks like the user's. */
 const TASK_HAS_ENDED = /^<task-notification>\s*<task-id>([^<]+)/;
 
 export function applyHookPhase(session: AgentSession, phase: Phase, payload: unknown, time: number): void {
   const { hook_event_name: event, agent_id: subagent, prompt } = recordOf(payload);
   if (event === 'SessionEnd') session.agentPid = null;
   const endedTask = TASK_HAS_ENDED.exec(textOf(prompt))?.[1];
-  // Whoever writes to the agent has mostly answered its questions. It reminds the user of one that still stands.
+  // A user who writes to the agent has usually answered its questions. If one is still open, the agent repeats it.
   const isFromUser = event === 'UserPromptSubmit' && !endedTask;
-  /** It may cross the user's answer. */
+  /** It may arrive after the user's answer. */
   const isReminder = event === 'Notification' && session.phase === 'needs_attention';
   if (event === 'PermissionRequest') askUser(session, textOf(subagent), time);
   else if (phase === 'working' && !isFromUser) workOn(session, endedTask ?? textOf(subagent), time);
@@ -56,15 +56,15 @@ export function applyHookPhase(session: AgentSession, phase: Phase, payload: unk
 }
 
 /**
- * Posts a hook's payload to the app, and never blocks or fails the agent. The payload holds prompts and file contents, so
- * neither the user's curl settings (-q) nor a proxy may have a say in where it goes. The key's header is read from a file, since
- * other users of the computer can read a command line.
+ * Sends an event to the app, without ever blocking the agent or making it fail. The event contains prompts and file contents, so
+ * neither the user's curl settings (-q) nor a proxy may redirect it. The header with the key is in a file, since other users of
+ * the computer can read command lines.
  */
 export const hookRelayCommand = (url: string, keyFile: string): string =>
   `curl -q -s --noproxy 127.0.0.1 -m ${RELAY_TIMEOUT_S} -X POST -H "@${keyFile}" -H "${AGENT_HEADER}: $PPID" ` +
   `-H "Content-Type: application/json" --data-binary @- ${url}; exit 0`;
 
-/** Settings that a launched session gets on top of the user's own. */
+/** Claude Code's settings for a session that the app starts, in addition to the user's own. */
 export function claudeHookSettings(command: string) {
   const entries = [{ matcher: '*', hooks: [{ type: 'command', command }] }];
   return { hooks: Object.fromEntries([...CLAUDE_EVENT_PHASE.keys()].map(event => [event, entries])) };

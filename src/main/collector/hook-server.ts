@@ -1,4 +1,4 @@
-// Takes the payloads that Claude Code's hooks post, from this machine only and only with the key of this run.
+// Receives the events that Claude Code's hooks send, only from this machine, and only with the key of this run.
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net';
 const LOOPBACK = '127.0.0.1';
 const HOOK_PATH = '/hook';
 export const KEY_HEADER = 'x-qv-hook-key';
-/** Holds the id of the agent's process. */
+/** The header with the id of the agent's process. */
 export const AGENT_HEADER = 'x-qv-agent-pid';
 const KEY_BYTES = 32;
 const MAX_BODY_BYTES = 256 * 1024;

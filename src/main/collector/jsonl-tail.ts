@@ -1,14 +1,14 @@
-// Reads files of JSON lines that other programs append to. They reach hundreds of megabytes, so nothing here reads one whole.
+// Reads files of JSON lines to which other programs append. They can have hundreds of megabytes, so none is read as a whole.
 import { open } from 'node:fs/promises';
 import { parseRecord } from '../../contract/values.js';
 import type { JsonRecord } from './sources/values.js';
 
 const LINE_FEED = 10;
 const CHUNK_BYTES = 1024 * 1024;
-/** A longer line is taken for damage and stepped over. */
+/** A longer line is taken for damage and skipped. */
 const MAX_LINE_BYTES = 64 * 1024 * 1024;
 
-/** Lines that are no JSON objects are skipped, and so is one that was cut at either end. */
+/** Skips lines that are not JSON objects, including a line that was cut at either end. */
 function recordsIn(bytes: Buffer): JsonRecord[] {
   const records: JsonRecord[] = [];
   for (let start = 0; start < bytes.length;) {
@@ -22,8 +22,8 @@ function recordsIn(bytes: Buffer): JsonRecord[] {
 }
 
 /**
- * The complete lines from a byte offset on, chunk by chunk, each with the offset behind it. A last line without its line feed
- * is still being written and waits. A file that cannot be read gives no more chunks.
+ * Returns the complete lines from an offset on, in chunks, each with the offset after it. A last line without its line feed is
+ * still being written, and is left for later. If the file cannot be read, there are no further chunks.
  */
 export async function* readNewRecords(path: string, offset: number): AsyncGenerator<{ records: JsonRecord[]; offset: number }> {
   const file = await open(path).catch(() => null);
@@ -51,7 +51,7 @@ export async function* readNewRecords(path: string, offset: number): AsyncGenera
   }
 }
 
-/** The records within so many bytes of a file's start or end; none when it cannot be read. */
+/** The records in the first or last bytes of a file; none if it cannot be read. */
 export async function readRecordsAt(path: string, place: 'start' | 'end', bytes: number): Promise<JsonRecord[]> {
   const file = await open(path).catch(() => null);
   if (!file) return [];

@@ -1,4 +1,4 @@
-// Links a session to its task, or failing that to a project, and to the spin-off that it was launched for.
+// Links a session to its task, or else to a project, and to the spin-off for which it was started.
 import { resolve, sep } from 'node:path';
 import { realPath } from '../../system/real-path.js';
 import { remembered } from '../../system/remembered.js';
@@ -10,33 +10,33 @@ import { currentBranch, resolveTaskRef } from './task-ref.js';
 
 const BRANCH_CACHE_TTL_MS = 60_000;
 
-/** The app has started an agent, mostly for a task. */
+/** A start of an agent by the app, usually for a task. */
 export interface LaunchHint {
   cli: string;
   cwd: string;
   taskRef?: string | undefined;
   spinoffRef?: string | null | undefined;
-  /** The agent's process. */
+  /** The id of the agent's process. */
   pid?: number | undefined;
-  /** The session that it goes on with, by the tool's own id. */
+  /** The session that it continues, by the tool's own id. */
   resumes?: string | undefined;
-  /** Missing: now. */
+  /** The default is now. */
   at?: number;
 }
 
 interface Launch extends LaunchHint {
   at: number;
-  /** Its process tells by hooks in which sessions it is, so no session is given to it by a guess. */
+  /** The process reports by hooks in which session it is, so it is never matched by a guess. */
   reports?: boolean;
 }
 
-/** For comparing folders, never for what is uploaded. Tools report theirs with its links resolved. */
+/** The form in which folders are compared, but never uploaded. Tools report their folder with its links resolved. */
 export function normalizeDir(folder: string): string {
   const path = realPath(resolve(folder)).replace(/[/\\]+$/, '');
   return process.platform === 'win32' ? path.toLowerCase() : path;
 }
 
-/** The project of the deepest linked folder that holds this one. */
+/** The project of the innermost linked folder that contains this one. */
 function projectRefFor(cwd: string, projectFolders: Record<string, string>): string | undefined {
   const path = normalizeDir(cwd) + sep;
   return Object.entries(projectFolders)
@@ -67,11 +67,11 @@ export function createLinks({
     const beganThere = (hint: Launch) =>
       startedAt >= hint.at - LAUNCH_HINT_SKEW_MS &&
       startedAt <= hint.at + LAUNCH_HINT_WINDOW_MS &&
-      hint.cwd === normalizeDir(cwd); // last, as it asks the disk
+      hint.cwd === normalizeDir(cwd); // checked last, since it reads the disk
     return hints.filter(hint => hint.cli === cli && (isOwn(hint, session) || beganThere(hint)));
   }
 
-  /** The start from which a session comes: its own or that of its process, else the last one before it. */
+  /** The start to which a session belongs: one with its id or process, else the last one before the session began. */
   function launchOf(session: AgentSession): Launch | undefined {
     const fitting = fittingHints(session);
     const others = fitting.filter(({ reports }) => !reports);
@@ -89,24 +89,24 @@ export function createLinks({
     wasLaunched: (session: AgentSession): boolean => fittingHints(session).length > 0,
 
     /**
-     * The task for which the app has started a session is certain. Otherwise a marker or a branch may replace an earlier task, and
-     * nothing ever clears one.
+     * If the app has started the session for a task, that task is certain. Otherwise a marker or a branch may replace an earlier
+     * task. A task is never removed.
      */
     async linkTask(session: AgentSession): Promise<void> {
       const launch = launchOf(session);
       const parent = parentOf(session);
       if (launch || parent?.isInApp) learn(session, { isInApp: true });
-      // Hooks know better: they also tell when the process goes on with another session.
+      // Hooks are more reliable, as they also report when the process continues another session.
       if (!session.hookDriven) learn(session, { agentPid: launch?.pid });
       else if (launch) launch.reports = true;
       if (!session.launchedFor) learn(session, { launchedFor: launch?.taskRef ?? parent?.launchedFor });
       if (!session.spinoffRef) learn(session, { spinoffRef: launch?.spinoffRef });
 
-      // What is checked out today says nothing of a session that ended yesterday.
+      // For a session that has ended, the branch that is checked out today says nothing.
       const isActive = now() - (session.lastEventAt ?? 0) < IDLE_AFTER_MS;
       if (!session.branch && session.cwd && isActive) {
         const branch = await branchOf(session.cwd);
-        if (!session.branch) learn(session, { branch }); // or its transcript has named one meanwhile
+        if (!session.branch) learn(session, { branch }); // meanwhile, the transcript may have named one
       }
       const named = session.launchedFor ?? (await resolveTaskRef(session.cwd, session.branch, ownersOf));
       learn(session, { taskRef: named ?? session.taskRef ?? parent?.taskRef });

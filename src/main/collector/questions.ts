@@ -1,7 +1,7 @@
-// Which agents of a session wait for the user. Subagents work on meanwhile, and may have questions of their own.
+// Which agents of a session are waiting for the user. Subagents continue meanwhile, and may ask questions of their own.
 import { setPhase, type AgentSession } from './session.js';
 
-/** Subagents have ids. */
+/** The main agent has no id; subagents do. */
 export const MAIN_AGENT = '';
 
 export function askUser(session: AgentSession, agent: string, time: number): void {
@@ -10,13 +10,13 @@ export function askUser(session: AgentSession, agent: string, time: number): voi
 }
 
 /**
- * An agent that works has its answer. So have those that had asked before it, for the user sees one question at a time: of a call
- * that a subagent was allowed, nothing is heard until its end. The session still waits for the user while a later one has none.
+ * An agent that works has got its answer. So have all agents that asked before it, since the user sees one question at a time,
+ * and a subagent reports nothing while its allowed call runs. The session still waits for the user if later questions are open.
  */
 export function workOn(session: AgentSession, agent: string, time: number | null): void {
   const stillOpen = session.askedBy.slice(session.askedBy.indexOf(agent) + 1);
   const isAnswer = stillOpen.length < session.askedBy.length;
   session.askedBy = stillOpen;
   if (stillOpen.length === 0) setPhase(session, 'working', time);
-  else if (isAnswer) session.phaseSince = time; // only now the user sees the next question
+  else if (isAnswer) session.phaseSince = time; // only now does the user see the next question
 }

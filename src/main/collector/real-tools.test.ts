@@ -1,4 +1,4 @@
-// The real agent tools write the files, and the stand-in server has to end up with exactly what the scripted model handed out.
+// The real agent tools write their files, and the stand-in server must get exactly the totals that the scripted model has sent.
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -28,7 +28,7 @@ const TOOLS = [
     resume: (id: string) => ['exec', 'resume', id],
     fork: (id: string) => ['exec', 'fork', id],
     waitForSubagent: [{ call: 'wait_agent' }],
-    compact: [], // only in its own window
+    compact: [], // works only in its own window
     cacheWrite: USAGE.cacheWrite,
   },
   {
@@ -38,7 +38,7 @@ const TOOLS = [
     fork: (id: string) => ['run', `--session=${id}`, '--fork'],
     waitForSubagent: [],
     compact: [],
-    cacheWrite: 0, // its wire format has no such count
+    cacheWrite: 0, // its protocol has no such count
   },
 ] as const;
 
@@ -82,7 +82,7 @@ test.for(TOOLS)(
     for (const command of compact) {
       const before = answered();
       await turn(resume(id!), command);
-      forItself += answered() - before; // no part of the conversation
+      forItself += answered() - before; // for requests that are no part of the conversation
     }
     await serverHasItAll();
 
@@ -101,7 +101,7 @@ test.for(TOOLS)(
     await expect.poll(() => places().sort()).toEqual(['session of task 4', 'session of task 4', 'subagent of task 4']);
     expect(JSON.stringify(server.log())).not.toMatch(new RegExp(`${repo.folder}|${home}|Begin|Delegate|Looked`));
 
-    // The server keeps the larger total, so it has to forget too, or a reading that is too low would go unseen.
+    // The server keeps the larger total. So its records are deleted as well, or a total that is too low would not be noticed.
     collector.stop();
     rmSync(join(dataDir, STATE_FILE));
     server.reset();

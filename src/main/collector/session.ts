@@ -1,17 +1,17 @@
-// What the collector knows of one agent session, whichever tool wrote it: its totals, its clock and its status.
+// What the collector knows about an agent's session: its totals, its times and its status. This is the same for all tools.
 import { createHash } from 'node:crypto';
 import { CLAUDE_SESSIONS } from '../../contract/agent-tools.js';
 import type { SessionStatus, SessionSummary, SessionTotals } from '../../contract/agents.js';
 import { ACTIVE_GAP_CAP_SECONDS, IDLE_AFTER_MS } from './constants.js';
 
-/** The server keys sessions by uuids in this namespace, so it must never change. */
+/** The server identifies sessions by uuids in this namespace, so it must never change. */
 const UUID_NAMESPACE = Buffer.from('b3f1c7a2-5d4e-4f60-9a8b-0c1d2e3f4a5b'.replaceAll('-', ''), 'hex');
 
-/** A model turn has ended on a tool call whose result is not written yet. */
+/** The model has called a tool whose result is not written yet. */
 export const PHASE_TOOL_WAIT = 'tool_wait';
 export type Phase = SessionStatus | typeof PHASE_TOOL_WAIT;
 
-/** The four counts never overlap: `input` is without the cache, `output` includes the reasoning. */
+/** The four counts never overlap: `input` is without the cache, and `output` includes the reasoning. */
 export interface Usage {
   input: number;
   output: number;
@@ -28,7 +28,7 @@ export interface StatusEvent {
   payload: { reason: Phase };
 }
 
-/** Saved whole in the state file. Counters are totals, and the server keeps the larger value, so sending twice does no harm. */
+/** Stored completely in the state file. Counters are totals, and the server keeps the larger value, so they can safely be sent twice. */
 export interface AgentSession extends SessionTotals {
   uuid: string;
   cli: string;
@@ -36,12 +36,12 @@ export interface AgentSession extends SessionTotals {
   externalId: string;
   parentUuid: string | null;
   cwd: string | null;
-  /** The first folder that it named. */
+  /** The first folder that the session named. */
   startCwd: string | null;
   branch: string | null;
   /** A task's key or uniq id. */
   taskRef: string | null;
-  /** The task for which the app has started it, or its parent. */
+  /** The task for which the app has started the session or its parent. */
   launchedFor: string | null;
   projectRef: string | null;
   spinoffRef: string | null;
@@ -49,40 +49,40 @@ export interface AgentSession extends SessionTotals {
   provider: string | null;
   cliVersion: string | null;
   costUsd: number | null;
-  /** Claude Code repeats a message's usage on each of its lines: a repeated id replaces what was counted for it. */
+  /** Claude Code repeats a message's usage on each of its lines, so a repeated id replaces what was counted for it. */
   lastMessageId: string | null;
   lastMessageUsage: Usage | null;
-  /** Claude Code has announced a command that it ran itself, which comes next. */
+  /** Claude Code has announced that the next command is one that it has run itself. */
   afterCaveat: boolean;
-  /** Codex has told the usage of single requests, so its running totals are not read. */
+  /** Codex has reported the usage of single requests, so its running totals are ignored. */
   countsRequests: boolean;
   phase: Phase;
   phaseAt: number | null;
-  /** When it came into this phase; `phaseAt` moves on with each report of the same one. */
+  /** When the session entered this phase. `phaseAt` also changes with each later report of the same phase. */
   phaseSince: number | null;
-  /** The agents whose requests for permission stand open, in the order in which the user sees them. */
+  /** The agents that are waiting for a permission, in the order in which the user sees their requests. */
   askedBy: string[];
   source: 'observe' | 'launch';
   orchestrator: string | null;
-  /** It runs in a terminal of the app, and so no longer than the app. */
+  /** The session runs in a terminal of the app, and so ends with the app. */
   isInApp: boolean;
-  /** Claude Code's hooks own the phase. */
+  /** The phase comes from Claude Code's hooks. */
   hookDriven: boolean;
-  /** The agent's process, as far as it is known: the one that has reported by a hook, or else the one that the app has started. */
+  /** The agent's process, if it is known: the one that has reported by a hook, else the one that the app has started. */
   agentPid: number | null;
   status: SessionStatus | null;
   seq: number;
   pendingEvents: StatusEvent[];
-  /** It has to be uploaded. */
+  /** The session has to be uploaded. */
   dirty: boolean;
-  /** The files that its totals were counted from, with the conversation that was read last at the end. */
+  /** The files from which the totals were counted, with the last one read at the end. */
   files: string[];
   title: string | null;
-  /** The head of its transcript is complete and holds no title. */
+  /** The beginning of the transcript is complete and contains no title. */
   titleTried: boolean;
 }
 
-/** A name-based UUID of version 5: the same on every run and machine. */
+/** A name-based UUID (version 5), which is the same in every run and on every machine. */
 export function sessionUuid(cli: string, externalId: string): string {
   const bytes = createHash('sha1').update(UUID_NAMESPACE).update(`${cli}:${externalId}`).digest();
   bytes[6] = (bytes[6]! & 0x0f) | 0x50;
@@ -137,7 +137,7 @@ export const createSession = (cli: string, externalId: string, parentExternalId:
 
 type Facts = { [Name in keyof AgentSession]?: AgentSession[Name] | null | undefined };
 
-/** Takes the facts that are known: one that is null, missing or empty never clears a held one. */
+/** Stores known facts. One that is null, missing or empty never replaces a stored one. */
 export function learn(session: AgentSession, facts: Facts): void {
   for (const name of Object.keys(facts) as (keyof AgentSession)[]) {
     const value = facts[name];
@@ -164,7 +164,7 @@ export function clearUsage(session: AgentSession): void {
 
 const gapSeconds = (from: number, to: number) => Math.min(Math.round((to - from) / 1000), ACTIVE_GAP_CAP_SECONDS);
 
-/** Advances the session's clock by one time of activity. */
+/** Adds a moment of activity to the session's times. */
 export function touch(session: AgentSession, time: number | null): void {
   if (time === null) return;
   const { startedAt, lastEventAt } = session;
@@ -189,10 +189,10 @@ export function setPhase(session: AgentSession, phase: Phase, time: number | nul
   session.dirty = true;
 }
 
-/** A pending tool call counts as work, for a transcript cannot tell a permission prompt from a long command. */
+/** A pending tool call counts as work, since a transcript does not tell a request for permission from a long command. */
 const isWork = (phase: Phase) => phase === 'working' || phase === PHASE_TOOL_WAIT;
 
-/** An agent is in the middle of a turn while it works, and while it waits for an answer to its question. */
+/** An agent is in the middle of a turn while it works or waits for an answer. */
 export const isMidTurn = ({ phase, askedBy }: Pick<AgentSession, 'phase' | 'askedBy'>): boolean =>
   isWork(phase) || askedBy.length > 0;
 
@@ -201,12 +201,12 @@ function resolveStatus({ phase, lastEventAt }: AgentSession, now: number): Sessi
   return lastEventAt !== null && now - lastEventAt >= IDLE_AFTER_MS ? 'idle' : 'working';
 }
 
-/** Queues an event when the status has changed. */
+/** Adds an event for the upload if the status has changed. */
 export function refreshStatus(session: AgentSession, now: number): void {
   const status = resolveStatus(session, now);
   if (status === session.status) return;
   session.status = status;
-  // The server keeps the status with the highest number. A time stands above what it has, also after the state file was lost.
+  // The server keeps the status with the highest number. The time is higher than all earlier ones, even without the state file.
   session.seq = Math.max(session.seq + 1, now);
   session.pendingEvents.push({
     session_uuid: session.uuid,
@@ -219,7 +219,7 @@ export function refreshStatus(session: AgentSession, now: number): void {
   session.dirty = true;
 }
 
-/** Neither a subagent can be reopened, nor a session of which only the hooks have told: nobody has said anything in it yet. */
+/** Subagents cannot be reopened, nor can a session that is known only from hooks: nothing has been written in it yet. */
 function isReopenable({ cli, parentUuid, externalId, files }: AgentSession): boolean {
   const isEmpty = cli === CLAUDE_SESSIONS && files.length === 0;
   return !parentUuid && !externalId.includes(':') && !isEmpty;
@@ -235,7 +235,7 @@ export const toSummary = (session: AgentSession, now: number): SessionSummary =>
   branch: session.branch,
   taskRef: session.taskRef,
   model: session.model,
-  status: resolveStatus(session, now), // the held one lags while a scan is under way
+  status: resolveStatus(session, now), // the stored status may be out of date during a scan
   phaseSince: session.phaseSince,
   pid: session.agentPid,
   midTurn: isWork(session.phase),

@@ -1,4 +1,4 @@
-// Offsets and totals are saved together, so whatever is read again after a crash is counted once.
+// Saves offsets and totals together, so that what is read again after a crash is counted only once.
 import { existsSync, readFileSync } from 'node:fs';
 import { isRecord, listOf, parseRecord, recordOf, textOf } from '../../contract/values.js';
 import { writeWhole } from '../../system/write-file.js';
@@ -8,9 +8,9 @@ import { timeOf } from './sources/values.js';
 const STATE_VERSION = 1;
 
 export interface CollectorState {
-  /** For a transcript's path, the bytes that are read. For "db:<cli>", the time of that tool's databases when they were read. */
+  /** For a transcript's path, the number of bytes read. For "db:<cli>", the time of that tool's databases when they were read. */
   offsets: Map<string, number>;
-  /** By `sessionKey`, in the order in which they were first seen. */
+  /** By `sessionKey`, in the order of their first appearance. */
   sessions: Map<string, AgentSession>;
 }
 
@@ -25,7 +25,7 @@ const required = (Object.entries(blank) as [keyof AgentSession, unknown][]).filt
 function usableSession(key: string, stored: Record<string, unknown>): AgentSession | null {
   const [, cli, externalId] = /^([^:]+):(.+)$/.exec(key) ?? [];
   if (!cli || !externalId) return null;
-  // There can be thousands when the app starts, so only a missing uuid is worked out again.
+  // There can be thousands of sessions when the app starts, so the uuid is calculated only if it is missing.
   const session: AgentSession = { ...blank, ...stored, cli, externalId };
   for (const [name, initial] of required) {
     if (typeof session[name] !== typeof initial) Object.assign(session, { [name]: initial });
@@ -39,8 +39,8 @@ function usableSession(key: string, stored: Record<string, unknown>): AgentSessi
     lastEventAt: timeOf(stored['lastEventAt']),
     pendingEvents: listOf(stored['pendingEvents']).filter(isRecord),
     files: listOf(stored['files']).map(textOf),
-    // Each run listens on a new port with a new key, so an agent from before can no longer report. Most have ended with the
-    // app, and nothing else would ever take back a question to the user.
+    // Each run listens on a new port with a new key, so agents of earlier runs can no longer report. Most have ended with the
+    // app, and nothing else would ever close their questions.
     hookDriven: false,
     agentPid: null,
     askedBy: [],
@@ -48,7 +48,7 @@ function usableSession(key: string, stored: Record<string, unknown>): AgentSessi
   });
 }
 
-/** A file that is missing, damaged or of another version gives a fresh start. */
+/** If the file is missing, damaged or of another version, returns an empty state. */
 function loadState(path: string): CollectorState {
   const state: CollectorState = { offsets: new Map(), sessions: new Map() };
   let stored: Record<string, unknown> | null;
@@ -69,10 +69,10 @@ function loadState(path: string): CollectorState {
 }
 
 const entries = new WeakMap<AgentSession, Buffer>();
-/** For a session that becomes clean. While it stays so, nothing in it changes. */
+/** Called when a session no longer has to be uploaded. Until the next change, its entry is kept. */
 export const forgetEntry = (session: AgentSession): unknown => entries.delete(session);
 
-/** There are thousands after a year, and most never change again. */
+/** Cached, since there are thousands of sessions after a year, and most of them never change again. */
 function entryOf([key, session]: [string, AgentSession]): Buffer {
   const known = session.dirty ? undefined : entries.get(session);
   const entry = known ?? Buffer.from(`,${JSON.stringify(key)}:${JSON.stringify(session)}`);
@@ -85,7 +85,7 @@ export function openStateFile(path: string) {
   let written = Buffer.alloc(0);
   return {
     state,
-    /** Throws when the file cannot be written. While nothing changes, the disk is left in peace. */
+    /** Throws if the file cannot be written. Writes nothing if nothing has changed. */
     save(): void {
       const offsets = JSON.stringify(Object.fromEntries(state.offsets));
       const head = Buffer.from(`{"version":${STATE_VERSION},"offsets":${offsets},"sessions":{`);

@@ -1,4 +1,4 @@
-// Which task is worked on in a folder: a worktree's marker says so, or else its branch, by git's settings or by its name.
+// Finds the task for work in a folder: by the worktree's marker, else by the branch's entry in git's settings, else by its name.
 import { dirname } from 'node:path';
 import { parseRecord, textOf } from '../../contract/values.js';
 import { MARKER_RELATIVE_PATH, isMainCheckout } from '../git/marker.js';
@@ -14,7 +14,7 @@ const TASK_KEY_PATTERN = /(?:^|[/_.-])([A-Za-z][A-Za-z0-9]{1,15}-\d+)(?=$|[/_.-]
 async function readMarker(cwd: string): Promise<string | null> {
   for (let folder = cwd, depth = 0; depth < MARKER_SEARCH_DEPTH; folder = dirname(folder), depth++) {
     const ref = textOf(parseRecord(await repositoryText(folder, MARKER_RELATIVE_PATH))?.['task_ref']).trim();
-    if (ref && !isMainCheckout(folder)) return ref; // earlier versions of the app have left markers there
+    if (ref && !isMainCheckout(folder)) return ref; // earlier versions of the app have left markers in main checkouts
   }
   return null;
 }

@@ -1,4 +1,4 @@
-// One run of the collector, for one server: its engine, timers, hook listener and token. Nothing of it is shared with the next.
+// One run of the collector for one server, with its own engine, timers, hook listener and token.
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Secrets } from '../../platform/platform.js';
@@ -15,7 +15,7 @@ import { warn } from './warn.js';
 const HOOKS_DIR = 'agent-hooks';
 const CLAUDE_SETTINGS_FILE = 'claude-settings.json';
 const KEY_FILE = 'key-header';
-/** The server answers so when it will never take what was sent. */
+/** The statuses with which the server refuses a batch for good. */
 const INVALID_STATUSES = [400, 413, 422];
 const INTERVALS = { scan: SCAN_INTERVAL_MS, flush: FLUSH_INTERVAL_MS };
 
@@ -24,9 +24,9 @@ export interface RunOptions extends Omit<EngineOptions, 'statePath' | 'send'> {
   dataDir: string;
   secrets: Secrets;
   apiRequest: ApiRequestFunction;
-  /** Whether the stored device token is the signed-in person's. */
+  /** Whether the stored device token belongs to the signed-in user. */
   confirmOwner: () => Promise<boolean>;
-  /** Milliseconds between two scans, and between two flushes while the server accepts them. */
+  /** The milliseconds between two scans, and between two uploads while the server accepts them. */
   intervals?: typeof INTERVALS | undefined;
 }
 

@@ -1,4 +1,4 @@
-// The two texts that the app's own screens take from a transcript: a title and the last reply. Neither is ever uploaded.
+// Reads the texts that the app's own screens show from a transcript: a title and the last reply. They are never uploaded.
 import { cut, shorten } from '../../contract/text.js';
 import { listOf, recordOf, textOf } from '../../contract/values.js';
 import { BRIEF_POINTER } from '../agents/brief.js';
@@ -10,7 +10,7 @@ const TITLE_MAX_LENGTH = 120;
 const SUMMARY_TAIL_BYTES = 512 * 1024;
 const SUMMARY_MAX_CHARS = 3000;
 
-/** What the tools, and this app, write in the user's name. */
+/** Texts that the tools and this app write in the user's name. */
 const SKIP_PREFIXES = [
   BRIEF_POINTER,
   '<command-',

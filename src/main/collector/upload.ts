@@ -1,4 +1,4 @@
-// What leaves this machine, and how it is sent. No folder, prompt, title or message text is ever part of it.
+// What leaves this machine, and how it is sent. This never includes a folder, a prompt, a title or a message.
 import { createHash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { MAX_EVENTS_PER_BATCH, MAX_SESSIONS_PER_BATCH } from './constants.js';
@@ -10,7 +10,7 @@ const DEFAULT_ORCHESTRATOR = 'terminal';
 
 const isoOf = (time: number | null) => (time ? new Date(time).toISOString() : undefined);
 
-/** Members that are undefined are left out of the JSON. */
+/** JSON leaves out undefined fields. */
 export const toSnapshot = (session: AgentSession) => ({
   uuid: session.uuid,
   parent_uuid: session.parentUuid || undefined,
@@ -43,7 +43,7 @@ export interface IngestBatch {
   sessions: SessionSnapshot[];
   events: StatusEvent[];
 }
-/** `invalid`: the server will refuse the same batch for ever. Any other failure says nothing about the sessions. */
+/** `invalid` means that the server will refuse the same batch for ever. Any other failure says nothing about the sessions. */
 export type BatchOutcome = 'accepted' | 'invalid' | 'failed';
 export type SendBatch = (batch: IngestBatch) => Promise<BatchOutcome>;
 
@@ -56,17 +56,17 @@ function noteSent(sessions: AgentSession[], batch: IngestBatch): void {
   const sent = new Set(batch.events);
   for (const [i, session] of sessions.entries()) {
     session.pendingEvents = session.pendingEvents.filter(event => !sent.has(event));
-    // A scan or a hook may have changed the session while the batch was on its way.
+    // A scan or a hook may have changed the session during the upload.
     forgetEntry(session);
     session.dirty = session.pendingEvents.length > 0 || !isDeepStrictEqual(toSnapshot(session), batch.sessions[i]);
   }
 }
 
 export function createUpload(send: SendBatch) {
-  /** By uuid, what the server has refused for good. Such a session waits until it changes, and then travels alone. */
+  /** What the server has refused for good, by the session's uuid. The session waits until it changes, and is then sent alone. */
   const refused = new Map<string, IngestBatch>();
 
-  /** The server has to know a session before its subagents, so they wait with it. */
+  /** The server has to know a session before its subagents, so these wait with it. */
   function mustWait(session: AgentSession): boolean {
     const isRefused = isDeepStrictEqual(refused.get(session.uuid), batchOf([session]));
     return isRefused || (session.parentUuid !== null && refused.has(session.parentUuid));
@@ -82,7 +82,7 @@ export function createUpload(send: SendBatch) {
     return [...alone, ...full];
   }
 
-  /** Halves an invalid batch until the session at fault is found. False when the server could not be asked. */
+  /** Halves a refused batch until the session at fault is found. False if the server could not be asked. */
   async function upload(asked: AgentSession[]): Promise<boolean> {
     const sessions = asked.filter(session => !mustWait(session));
     const [first] = sessions;
@@ -104,7 +104,7 @@ export function createUpload(send: SendBatch) {
     return (await upload(sessions.slice(0, half))) && upload(sessions.slice(half));
   }
 
-  /** Sends the dirty sessions in batches and stops at the first that fails. What was not accepted stays dirty. */
+  /** Sends all changed sessions in batches, and stops at the first failure. Sessions that were not accepted are sent again later. */
   return async function uploadDirty(sessions: Iterable<AgentSession>): Promise<boolean> {
     const dirty = [...sessions].filter(session => session.dirty).sort((a, b) => Number(!!a.parentUuid) - Number(!!b.parentUuid));
     for (const batch of batchesFor(dirty)) if (!(await upload(batch))) return false;

@@ -1,4 +1,4 @@
-// The local sessions with the worktree and the repository of each, by which the page groups them.
+// Adds the worktree and the repository to each local session, by which the page groups them.
 import { existsSync } from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
 import type { LocalSessionList, WorkspaceSessions } from '../../contract/agents.js';
@@ -8,7 +8,7 @@ import { run } from '../git/run.js';
 import { GIT_TIMEOUT_MS } from './constants.js';
 
 const REPO_CACHE_TTL_MS = 300_000;
-/** Hundreds of gits at once would slow each other down until they run into their time limit. */
+/** If hundreds of git processes ran at once, they would exceed their time limit. */
 const LOOKUP_CONCURRENCY = 8;
 
 async function repoFor(cwd: string): Promise<{ root: string; repo: string } | null> {

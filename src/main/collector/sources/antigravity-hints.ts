@@ -1,4 +1,4 @@
-// Antigravity's databases name the model by a number only, and the folder only for the IDE. Its history and logs name both.
+// Antigravity's databases contain only a number for the model, and the folder only for the IDE. Its history and logs name both.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseRecord, textOf } from '../../../contract/values.js';
@@ -8,20 +8,20 @@ const LOG_WORKSPACE_PATTERN = /workspaceDirs=\[([^\]]*)\]/;
 const LOG_MODEL_PATTERNS = [/model="([^"]+)"/, /Resolving model (\S+)/];
 const LOG_CONVERSATION_PATTERN = /(?:Created|Streaming) conversation ([0-9a-f-]{36})/;
 
-/** Both by conversation id. */
+/** Both are by the conversation's id. */
 interface ConversationHints {
   models: Map<string, string>;
   workspaces: Map<string, string>;
 }
 
-/** The first folder of a list that is separated by spaces, although folder names may hold spaces too. */
+/** The first folder of a list with spaces between the folders, whose names may contain spaces as well. */
 function logWorkspace(list: string): string {
   const words = list.split(' ');
   const candidates = words.map((_, i) => words.slice(0, words.length - i).join(' '));
   return candidates.find(folder => existsSync(folder)) ?? list;
 }
 
-/** A conversation gets the model and the folder that the log named last before it first names the conversation. */
+/** A conversation gets the last model and folder that were logged before its first mention. */
 function parseLog(text: string): ConversationHints {
   const hints: ConversationHints = { models: new Map(), workspaces: new Map() };
   let workspace: string | undefined;
@@ -47,7 +47,7 @@ export function createHintReader(appDirs: string[]) {
     return parsed.get(file)?.hints;
   }
 
-  /** For a folder the last history entry wins, else the first log; for a model the last log. */
+  /** For a folder, the last history entry counts, else the first log; for a model, the last log. */
   return function collectHints(): ConversationHints {
     const models = new Map<string, string>();
     const workspaces = new Map<string, string>();

@@ -1,4 +1,4 @@
-// Antigravity, both its command-line agent and its IDE, keeps a database for each conversation, filled with protobuf messages.
+// Antigravity's command-line agent and its IDE each have a database per conversation, with protobuf messages.
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { numberOf } from '../../../contract/values.js';
@@ -76,7 +76,7 @@ export function antigravitySource({ home }: Machine): DatabaseSource {
     if (conversations.length === 0) return [];
 
     const { models, workspaces } = collectHints();
-    // A conversation that the logs name tells what its model's number means for the others.
+    // The logs name the models of some conversations. This tells which model a number stands for in the others.
     const namesByCode = new Map<number | undefined, string | undefined>();
     for (const { id, modelCode } of conversations) if (modelCode && models.has(id)) namesByCode.set(modelCode, models.get(id));
 

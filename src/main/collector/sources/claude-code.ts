@@ -1,4 +1,4 @@
-// Claude Code writes <project>/<id>.jsonl for a session, and agent-<n>.jsonl below <project>/<id>/subagents for each subagent.
+// Claude Code writes a session to <project>/<id>.jsonl, and each subagent to agent-<n>.jsonl below <project>/<id>/subagents.
 import { basename, join, resolve, sep } from 'node:path';
 import { CLAUDE_SESSIONS } from '../../../contract/agent-tools.js';
 import { isRecord, recordOf, textOf } from '../../../contract/values.js';
@@ -11,7 +11,7 @@ import { countOf, timeOf, versionOf, type JsonRecord } from './values.js';
 
 const EXTENSION = '.jsonl';
 const INTERRUPTED = '[Request interrupted by user';
-/** Stands before a command that Claude Code has run itself, such as /compact or /clear, and not passed on to the model. */
+/** Comes before a command that Claude Code has run itself, such as /compact or /clear, instead of passing it to the model. */
 const LOCAL_COMMAND_CAVEAT = '<local-command-caveat>';
 const LOCAL_COMMAND_OUTPUT = /^<local-command-std(?:out|err)>/;
 const COMMAND = '<command-name>';
@@ -48,7 +48,7 @@ const usageOf = (usage: JsonRecord): Usage => ({
   cacheWrite: countOf(usage['cache_creation_input_tokens']),
 });
 
-/** Each content block of a message has a line of its own that repeats the message's usage; the last one holds. */
+/** Each content block of a message has its own line, which repeats the message's usage. The last line counts. */
 function countMessage(session: AgentSession, { id, usage }: JsonRecord): void {
   if (!isRecord(usage)) return;
   if (id && id === session.lastMessageId && session.lastMessageUsage) addUsage(session, session.lastMessageUsage, -1);
@@ -67,18 +67,18 @@ function applyAnswer(session: AgentSession, record: JsonRecord, time: number | n
   const model = textOf(message['model']);
   if (model && !model.startsWith('<')) learn(session, { model, provider: /^glm/i.test(model) ? 'zai' : 'anthropic' });
 
-  // A fork begins with a copy of its origin's history, whose tokens and time the origin has spent.
+  // A fork begins with a copy of its origin's history. The tokens and the time in that belong to the origin.
   const isCopy = Boolean(record['requestSessionId']) && record['requestSessionId'] !== record['sessionId'];
   if (isCopy) Object.assign(session, { startedAt: null, lastEventAt: null, activeSeconds: 0 });
   else countMessage(session, message);
   if (!session.hookDriven) setPhase(session, isCopy ? 'idle' : phaseAfter(message['stop_reason']), time);
 }
 
-/** What the user does without a hook counts even where hooks own the phase, unless one has come since. */
+/** Some actions of the user cause no hook. These count even if the phase comes from hooks, unless a hook has reported since. */
 const isOutdated = ({ hookDriven, phaseAt }: AgentSession, time: number | null): boolean =>
   hookDriven && (time ?? 0) < (phaseAt ?? 0);
 
-/** False for what Claude Code writes in the user's name, though no turn begins with it. */
+/** False for what Claude Code writes in the user's name, if no turn begins with it. */
 function beginsTurn(session: AgentSession, { isMeta, isCompactSummary }: JsonRecord, text: string): boolean {
   const isLocalCommand = session.afterCaveat && text.startsWith(COMMAND);
   session.afterCaveat = text.startsWith(LOCAL_COMMAND_CAVEAT);
@@ -89,7 +89,7 @@ function applyUserRecord(session: AgentSession, record: JsonRecord, time: number
   const text = contentText(recordOf(record['message'])['content']);
   const isTurn = beginsTurn(session, record, text);
   if (text.startsWith(INTERRUPTED)) {
-    if (!isOutdated(session, time)) setPhase(session, 'idle', time); // Esc
+    if (!isOutdated(session, time)) setPhase(session, 'idle', time); // the user has pressed Esc
   } else if (isTurn && !session.hookDriven) {
     setPhase(session, 'working', time);
   }

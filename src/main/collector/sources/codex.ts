@@ -1,4 +1,4 @@
-// Codex writes sessions/<year>/<month>/<day>/rollout-<time>-<thread>.jsonl for each thread.
+// Codex writes each thread to sessions/<year>/<month>/<day>/rollout-<time>-<thread>.jsonl.
 import { join, resolve, sep } from 'node:path';
 import { isRecord, recordOf, textOf } from '../../../contract/values.js';
 import { addUsage, clearUsage, learn, sessionUuid, setPhase, touch } from '../session.js';
@@ -9,7 +9,7 @@ import { countOf, timeOf, versionOf, type JsonRecord } from './values.js';
 
 const CLI = 'codex';
 const UUID = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
-/** After the user has gone back to an earlier message, the thread goes on in a file with a second uuid. */
+/** After the user has gone back to an earlier message, the thread continues in a file with a second uuid. */
 const ROLLOUT_PATTERN = new RegExp(`^rollout-.*-(${UUID})(?:_${UUID})?\\.jsonl$`, 'i');
 const FOLDER_LEVELS = 3;
 
@@ -27,14 +27,14 @@ function rolloutsIn(folder: string, depth: number): (TranscriptRef & { mtime: nu
   });
 }
 
-/** A thread's total needs all of its files, also those that are too old by themselves. */
+/** A thread's total needs all of its files, including those that would be too old by themselves. */
 function listTranscripts(root: string, since: number): TranscriptRef[] {
   const rollouts = rolloutsIn(root, 0);
   const recent = new Set(rollouts.filter(({ mtime }) => mtime >= since).map(({ externalId }) => externalId));
   return rollouts.filter(({ externalId }) => recent.has(externalId));
 }
 
-/** Codex counts what was read from the cache and what was written to it as input too. */
+/** In Codex's counts, the input includes what was read from and written to the cache. */
 function usageOf(counts: JsonRecord): Usage {
   const cacheRead = countOf(counts['cached_input_tokens']);
   const cacheWrite = countOf(counts['cache_write_input_tokens']);
@@ -44,14 +44,14 @@ function usageOf(counts: JsonRecord): Usage {
 
 function phaseOf({ type, error }: JsonRecord): Phase | null {
   const event = textOf(type);
-  // A turn that the model's server has refused is "complete" too.
+  // A turn that the model's server has refused also ends as "complete".
   if (event === 'task_complete' && error) return 'error';
   if (APPROVAL_EVENTS.includes(event)) return 'needs_attention';
   if (WORKING_EVENTS.includes(event)) return 'working';
   return IDLE_EVENTS.includes(event) ? 'idle' : null;
 }
 
-/** A subagent's file may hold copies of its parent's records. */
+/** A subagent's file may contain copies of its parent's records. */
 const isOwn = (session: AgentSession, thread: unknown) =>
   !thread || textOf(thread).toLowerCase() === session.externalId.toLowerCase();
 
@@ -63,7 +63,7 @@ function applyMeta(session: AgentSession, meta: JsonRecord): void {
     provider: textOf(meta['model_provider']) || 'openai',
   });
   if (!isOwn(session, meta['id'])) return;
-  // A thread begins with its program, and its file only with the first message: several may wait for theirs in one folder.
+  // A thread begins with its program, but its file only with the first message. Several may be waiting for it in one folder.
   touch(session, timeOf(meta['timestamp']));
   const parent = textOf(meta['parent_thread_id']);
   if (parent) learn(session, { parentUuid: sessionUuid(CLI, parent) });
@@ -72,7 +72,7 @@ function applyMeta(session: AgentSession, meta: JsonRecord): void {
 function applyEvent(session: AgentSession, event: JsonRecord, time: number | null): void {
   const phase = phaseOf(event);
   if (phase) setPhase(session, phase, time);
-  // The running totals start at the parent's in a fork and fall when the user goes back, so they serve older versions only.
+  // A fork's running totals begin with the parent's, and fall when the user goes back. So only older versions need them.
   const totals = recordOf(event['info'])['total_token_usage'];
   if (event['type'] === 'token_count' && isRecord(totals) && !session.countsRequests) {
     clearUsage(session);

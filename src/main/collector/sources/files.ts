@@ -1,7 +1,7 @@
-// The tools' files may be missing, or vanish at any moment: here that is an empty answer.
+// Reads the tools' files. They may be missing, or vanish at any moment, which gives an empty result.
 import { existsSync, readdirSync, readFileSync, statSync, type Dirent, type Stats } from 'node:fs';
 
-// Most paths that are asked for do not exist, and a test is many times cheaper than an exception.
+// Most of these paths do not exist, and checking that is many times faster than an exception.
 function read<T>(path: string, reader: () => T, otherwise: T): T {
   try {
     return existsSync(path) ? reader() : otherwise;

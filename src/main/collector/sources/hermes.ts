@@ -1,4 +1,4 @@
-// Hermes Agent keeps all sessions in one database, each with its totals. Times are in seconds, with fractions.
+// Hermes Agent has one database with all sessions and their totals. Times are in seconds, with fractions.
 import { join } from 'node:path';
 import { numberOf, textOf } from '../../../contract/values.js';
 import type { Query, Row } from '../../../system/sqlite.js';

@@ -1,4 +1,4 @@
-// OpenCode keeps all sessions in one database, each with its totals. Times are in milliseconds.
+// OpenCode has one database with all sessions and their totals. Times are in milliseconds.
 import { join } from 'node:path';
 import { numberOf, parseRecord, recordOf, textOf } from '../../../contract/values.js';
 import type { Query, Row } from '../../../system/sqlite.js';
@@ -12,22 +12,22 @@ const SESSIONS = `
   SELECT id, parent_id, directory, model, version, cost, time_created, time_updated,
     tokens_input, tokens_output, tokens_reasoning, tokens_cache_read, tokens_cache_write
   FROM session WHERE time_updated >= ? AND time_archived IS NULL ORDER BY time_created`;
-// A fork begins with copies of its origin's messages, which keep their old times and are part of its totals.
+// A fork begins with copies of its origin's messages. These keep their old times, and are part of the fork's totals.
 const COPIES = 'SELECT data FROM message WHERE session_id = ? AND time_created < ?';
 const OWN_TIMES = 'SELECT time_created FROM message WHERE session_id = ? AND time_created >= ?';
 const NEWEST = 'SELECT id, data FROM message WHERE session_id = ? AND time_created >= ? ORDER BY time_created DESC LIMIT 1';
 const PARTS = 'SELECT data FROM part WHERE message_id = ?';
 
-/** OpenCode records it as an error of this name when the user stops an answer. */
+/** The error that OpenCode records when the user stops an answer. */
 const STOPPED_BY_USER = 'MessageAbortedError';
 
 /**
- * These end or have metadata before their database has settled, unless OpenCode asks whether it may call them. After a write, it
- * waits up to five seconds for what a language server says.
+ * Within the time that the database needs to settle, these tools end or have metadata, unless OpenCode is asking for a
+ * permission. After a write, it waits up to five seconds for a language server.
  */
 const QUICK_TOOLS = ['apply_patch', 'bash', 'edit', 'glob', 'grep', 'read', 'write'];
 
-/** OpenCode does not record that it waits for the user: the call that needs the answer just runs on. */
+/** OpenCode does not record that it is waiting for the user. The tool call simply continues to run. */
 function isOpenQuestion({ tool, state }: JsonRecord): boolean {
   const { status, metadata, time } = recordOf(state);
   if (status !== 'running') return false;
@@ -35,10 +35,10 @@ function isOpenQuestion({ tool, state }: JsonRecord): boolean {
   return tool === 'question' || (hasStalled && QUICK_TOOLS.includes(textOf(tool)));
 }
 
-/** A "no" ends the turn, without another message. */
+/** After a "no", the turn ends without another message. */
 const wasRefused = ({ state }: JsonRecord) => /^The user (rejected|dismissed)/.test(textOf(recordOf(state)['error']));
 
-/** An answer that was stopped or has failed is completed with an `error`. */
+/** A message that was stopped or has failed is completed with an `error`. */
 function phaseOf(message: JsonRecord | null, parts: JsonRecord[]): SourceSnapshot['phase'] {
   if (!message) return 'idle';
   const { role, time, finish, error } = message;
@@ -76,7 +76,7 @@ function snapshotOf(query: Query, row: Row): SourceSnapshot {
     tokensOutput: countOf(own('tokens_output', m => tokens(m)['output']) + own('tokens_reasoning', m => tokens(m)['reasoning'])),
     tokensCacheRead: countOf(own('tokens_cache_read', m => cache(m)['read'])),
     tokensCacheWrite: countOf(own('tokens_cache_write', m => cache(m)['write'])),
-    costUsd: Number(own('cost', m => m['cost']).toFixed(10)), // without the dust of subtracting fractions
+    costUsd: Number(own('cost', m => m['cost']).toFixed(10)), // without the rounding errors of the subtraction
     phase: phaseOf(parseRecord(newest?.['data']), parts),
   };
 }

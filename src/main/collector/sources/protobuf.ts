@@ -1,4 +1,4 @@
-// Reads Protocol Buffers messages that have no published schema, by field numbers alone. Nothing here throws.
+// Reads Protocol Buffers messages without a published schema, by their field numbers. Nothing here throws.
 
 const VARINT = 0;
 const LENGTH_DELIMITED = 2;
@@ -19,7 +19,7 @@ function readVarint(bytes: Uint8Array, start: number): { value: number; end: num
   return null;
 }
 
-/** The top-level fields in wire order, without those of fixed size; null for a malformed message. */
+/** The top-level fields in their order in the message, without those of fixed size; null for a malformed message. */
 export function readFields(bytes: Uint8Array): { field: number; value: FieldValue }[] | null {
   const fields: { field: number; value: FieldValue }[] = [];
   for (let at = 0; at < bytes.length;) {
@@ -45,7 +45,7 @@ export function readFields(bytes: Uint8Array): { field: number; value: FieldValu
   return fields;
 }
 
-/** Follows field numbers inwards, taking the first field of each number. */
+/** Follows a path of field numbers into the message, using the first field with each number. */
 export function getPath(message: unknown, path: readonly number[]): FieldValue | undefined {
   let value: FieldValue | undefined = message instanceof Uint8Array ? message : undefined;
   for (const number of path) {
@@ -55,13 +55,13 @@ export function getPath(message: unknown, path: readonly number[]): FieldValue |
   return value;
 }
 
-/** The varint in a field; 0 when it holds none. */
+/** The number in a field; 0 if there is none. */
 export function numberAt(message: unknown, field: number): number {
   const value = getPath(message, [field]);
   return typeof value === 'number' ? value : 0;
 }
 
-/** The time of a Timestamp message, which has seconds in field 1 and nanoseconds in field 2. */
+/** The time in a Timestamp message, which has seconds in field 1 and nanoseconds in field 2. */
 export function timestampMs(message: unknown): number | null {
   const seconds = numberAt(message, 1);
   return seconds > 0 ? seconds * 1000 + Math.floor(numberAt(message, 2) / 1e6) : null;

@@ -1,9 +1,9 @@
-// What the engine asks of the reader of one agent tool. Readers never throw: what cannot be read gives an empty result.
+// The interfaces for reading the sessions of an agent tool. These never throw: what cannot be read gives an empty result.
 import type { SessionTotals } from '../../../contract/agents.js';
 import type { AgentSession } from '../session.js';
 import type { JsonRecord } from './values.js';
 
-/** What decides where the tools keep their files. */
+/** What determines the folders of the tools' files. */
 export interface Machine {
   env: NodeJS.ProcessEnv;
   home: string;
@@ -17,18 +17,18 @@ export interface TranscriptRef {
   parentExternalId: string | null;
 }
 
-/** A tool that appends JSON lines to a file for each session. */
+/** A tool that appends JSON lines to one file per session. */
 export interface TranscriptSource {
   cli: string;
-  /** Where the tool keeps its files unless it is told otherwise. */
+  /** The tool's default folder. */
   folder: string;
-  /** The transcripts in such a folder that changed at or after a time, sessions before their subagents. */
+  /** The transcripts in such a folder that have changed since then, with sessions before their subagents. */
   listTranscripts(folder: string, since: number): TranscriptRef[];
-  /** Folds the next lines of a transcript into its session. */
+  /** Applies the next lines of a transcript to its session. */
   applyRecords(session: AgentSession, records: JsonRecord[]): void;
 }
 
-/** The totals of a session as they stand. A fact that is null, empty or missing is one that the reader does not have. */
+/** The current totals of a session. A value that is null, empty or missing is unknown. */
 export interface SourceSnapshot extends SessionTotals {
   externalId: string;
   parentExternalId: string | null;
@@ -41,12 +41,12 @@ export interface SourceSnapshot extends SessionTotals {
   phase: 'working' | 'needs_attention' | 'idle' | 'error';
 }
 
-/** A tool that keeps its sessions in SQLite. */
+/** A tool that stores its sessions in SQLite. */
 export interface DatabaseSource {
   cli: string;
   /** When its databases last changed; 0 when there are none. */
   latestMtime(): number;
-  /** The sessions that were active at or after a time, each before its subagents. */
+  /** The sessions that were active since then, each before its subagents. */
   readSessions(since: number): SourceSnapshot[];
 }
 

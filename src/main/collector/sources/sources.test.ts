@@ -1,4 +1,4 @@
-// What each tool's files mean, on small samples. The real tools are in real-tools.test.ts.
+// How each tool's files are read, with small samples. The real tools are in real-tools.test.ts.
 import { randomBytes } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -138,7 +138,7 @@ describe('OpenCode', () => {
     expect(engine.list()).toMatchObject([{ status: 'working', asks: false }]);
     if (tool === 'bash') {
       const justStarted = part({ status: 'running', time: { start: Date.now() - 2000 } });
-      opened.exec(`UPDATE part SET data = '${justStarted}'`); // a write may still wait for a language server
+      opened.exec(`UPDATE part SET data = '${justStarted}'`); // a write may still be waiting for a language server
       await engine.scan();
       expect(engine.list()).toMatchObject([{ status: 'working' }]);
     }

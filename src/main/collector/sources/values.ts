@@ -1,4 +1,4 @@
-// Reading values from the tools' files. One absurd value must not make the server refuse a batch, for it would be sent forever.
+// Reads values from the tools' files. The server would refuse a batch with an absurd value, and it would be sent again for ever.
 import { numberOf } from '../../../contract/values.js';
 
 export type JsonRecord = Record<string, unknown>;
@@ -11,12 +11,12 @@ export function countOf(value: unknown): number {
   return count > 0 && Number.isSafeInteger(count) ? count : 0;
 }
 
-/** Milliseconds since 1970, from such a number or from ISO text; null for anything else. */
+/** Converts milliseconds since 1970 or an ISO date; null for anything else. */
 export function timeOf(value: unknown): number | null {
   const time = typeof value === 'string' ? Date.parse(value) : Math.round(numberOf(value) ?? 0);
   return time > 0 && time < YEAR_10000 ? time : null;
 }
 
-/** A version may have been written as a number. */
+/** The file may contain the version as a number. */
 export const versionOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
