@@ -1,17 +1,17 @@
 import type { BranchList } from '../../contract/taskgit.js';
 import { git, linesOf, run } from './run.js';
 
-/** Git accepts "@{-1}" too, and prints the name of the branch that it stands for. */
+/** Git would also accept "@{-1}", and print the name of the branch that it stands for. */
 export async function validBranchName(folder: string, name: string): Promise<boolean> {
   if (!name || name.startsWith('-')) return false;
   const { ok, stdout } = await run('git', folder, ['check-ref-format', '--branch', name]);
   return ok && stdout === name;
 }
 
-/** The one with the newest commit first. Fails with git's last error line. */
+/** Returns the branch with the newest commit first. Fails with git's last error line. */
 async function namesUnder(root: string, prefix: string): Promise<string[]> {
   const args = ['for-each-ref', '--format=%(refname)', prefix];
-  // A single branch whose commit is missing makes the sorting fail, while git still knows all names.
+  // Sorting fails if the commit of a single branch is missing, although git still knows all names.
   const listing = await git(root, [...args, '--sort=-committerdate']).catch(() => git(root, args));
   return linesOf(listing).map(ref => ref.slice(prefix.length));
 }
@@ -21,7 +21,7 @@ export const localBranches = (root: string): Promise<string[]> => namesUnder(roo
 export const originBranches = async (root: string): Promise<string[]> =>
   (await namesUnder(root, 'refs/remotes/origin/')).filter(name => name !== 'HEAD');
 
-/** "HEAD" when it is detached; null in a repository without commits. */
+/** "HEAD" when detached; null in a repository without commits. */
 export async function currentBranch(root: string, timeLimit?: number): Promise<string | null> {
   const { ok, stdout } = await run('git', root, ['rev-parse', '--symbolic-full-name', 'HEAD'], timeLimit);
   return ok ? stdout.replace(/^refs\/heads\//, '') : null;

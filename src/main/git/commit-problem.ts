@@ -2,11 +2,11 @@ import { sentenceOf } from '../../contract/channel.js';
 import { run } from './run.js';
 import { hasTrackedChanges } from './status.js';
 
-/** In a sentence for the user. Null when no file that git knows has changed. */
+/** A sentence for the user, or null if no tracked file has changed. */
 export const changesProblem = async (folder: string): Promise<string | null> =>
   (await hasTrackedChanges(folder)) ? `${folder} has changes that are not committed.` : null;
 
-/** Why a folder does not show what the commit holds. Null when it does, whatever else lies there. */
+/** Why the folder's files differ from the commit; null if they do not. Untracked files are ignored. */
 export async function commitProblem(folder: string, commit: string): Promise<string | null> {
   const short = commit.slice(0, 8);
   try {

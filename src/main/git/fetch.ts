@@ -4,10 +4,10 @@ import { ORIGIN_HEAD, localRef, originRef, refExists } from './refs.js';
 import { repository } from './repository.js';
 import { NETWORK_TIMEOUT_MS, gitErrorLine, run } from './run.js';
 
-/** Of two fetches at once, one fails to lock the refs that the other updates. */
+/** If two fetches run at once, one of them cannot lock the refs. */
 const oneFetchAtATime = createKeyedQueue();
 
-/** A clone does not know origin's default branch once that was renamed, nor does one that was put together by hand. */
+/** Finds out origin's default branch. A clone does not know it after it was renamed, or if the clone was set up by hand. */
 async function learnDefaultBranch(root: string): Promise<void> {
   if (await refExists(root, ORIGIN_HEAD)) return;
   const { stdout } = await run('git', root, ['ls-remote', '--symref', 'origin', 'HEAD'], NETWORK_TIMEOUT_MS);
@@ -20,7 +20,7 @@ async function learnDefaultBranch(root: string): Promise<void> {
   if (await refExists(root, copy)) await run('git', root, ['symbolic-ref', ORIGIN_HEAD, copy]);
 }
 
-/** Fetches one refspec, or all that the clone follows of origin. Answers why that failed, or null. */
+/** Fetches one refspec, or everything that the clone follows. Returns why that failed, or null. */
 export function fetchFailure(
   { root, mainRoot }: RepositoryFacts,
   refspec?: string,
@@ -37,8 +37,8 @@ export function fetchFailure(
 }
 
 /**
- * Whether origin was fetched. Never fails. A clone of a single branch also gets those whose names begin with one of `alsoFollow`, such
- * as a task's, which a colleague may have pushed.
+ * Returns whether origin was fetched. Never fails. A clone of a single branch also gets the branches whose names begin with one
+ * of `alsoFollow`, such as a task's that a colleague may have pushed.
  */
 export async function fetchOrigin(folder: string | null, ...alsoFollow: string[]): Promise<boolean> {
   const repo = await repository(folder);

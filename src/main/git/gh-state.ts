@@ -1,23 +1,23 @@
-// Whether the GitHub CLI is there and signed in. The sign-in is the CLI's own: the app never sees its token.
+// Whether the GitHub CLI is installed and signed in. The CLI does the sign-in itself: the app never sees its token.
 import { tmpdir } from 'node:os';
 import type { GhCliState } from '../../contract/taskgit.js';
 import { remembered } from '../../system/remembered.js';
 import { NETWORK_TIMEOUT_MS, run, runRaw } from './run.js';
 
-/** `gh auth status` reaches the network. */
+/** Kept for a while, since `gh auth status` uses the network. */
 const GH_AUTH_CACHE_MS = 60_000;
 
-/** How the CLI says that nobody has signed in to github.com. */
+/** The CLI's messages when the user is not signed in to github.com. */
 const NO_SIGN_IN = /not logged in|not found among authenticated/;
 
 async function askGh(): Promise<GhCliState> {
-  const folder = tmpdir(); // the app's own working folder may be gone
+  const folder = tmpdir(); // the app's own working folder may no longer exist
   const version = await runRaw('gh', folder, ['--version']);
-  const isThere = version.ok || version.stopped === 'time'; // a busy computer may take long to start it
+  const isThere = version.ok || version.stopped === 'time'; // on a busy computer, it may take long to start
   if (!isThere) return { installed: false, authenticated: false, account: null };
   const { ok, stdout, stderr } = await run('gh', folder, ['auth', 'status', '--hostname', 'github.com'], NETWORK_TIMEOUT_MS);
   const printed = `${stdout}\n${stderr}`;
-  // Some versions exit with 0 although the token is invalid, and older ones write "as" for "account".
+  // Some versions exit with 0 even if the token is invalid, and older ones write "as" instead of "account".
   if (ok && printed.includes('Logged in to')) {
     const account = /Logged in to \S+ (?:account|as)\s+([\w-]+)/.exec(printed)?.[1] ?? null;
     return { installed: true, authenticated: true, account };

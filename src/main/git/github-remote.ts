@@ -1,9 +1,9 @@
-// Which repository on GitHub a remote leads to.
+// Finds the GitHub repository to which a remote leads.
 import type { RepositoryFacts } from '../../contract/taskgit.js';
 import { run } from '../../system/run.js';
 
 const GITHUB_URL = /(?<![a-z0-9-])github\.com[:/]([^/\s]+)\/([^/\s]+?)(?:\.git)?\/?$/i;
-/** The second one also works where only the web's port is open. */
+/** ssh.github.com also works where only the web's port is open. */
 const GITHUB_HOST = /^(ssh\.)?github\.com$/i;
 /** A host and a path of two parts, such as "git@github-work:acme/shop.git". */
 const SSH_URL = /^(?:ssh:\/\/)?(?:[^/@:]+@)?(\w[\w.-]*)[:/]([^/\s]+\/[^/\s]+)$/;
@@ -16,7 +16,7 @@ async function askSsh(name: string): Promise<string> {
   return /^hostname (\S+)/m.exec(out)?.[1] ?? name;
 }
 
-/** Whoever has two accounts on GitHub has a name for it in their ssh settings for each. */
+/** Users with two accounts on GitHub often have a host name of their own for each in their ssh settings. */
 function hostBehind(name: string): Promise<string> {
   const host = knownHosts.get(name) ?? askSsh(name);
   knownHosts.set(name, host);

@@ -15,7 +15,7 @@ import { createPullRequest, mergePullRequest } from './task/pull-requests.js';
 import { branchGithubState, taskGitState, taskLocalState } from './task/state.js';
 import { NO_LINKED_FOLDER, createTaskWorktree } from './task/worktree.js';
 
-/** What git needs of the projects' code folders, which are themselves found with git. */
+/** What git needs to know about the projects' code folders. These are themselves found with git's help. */
 interface LinkedFolders {
   projectFolders(): Record<string, string>;
   projectFolder(projectKey: string): string | null;
@@ -28,7 +28,7 @@ interface LinkedFolders {
 type GitHandlers = Handlers<'taskgit' | 'git' | 'checkpoints' | 'reposync'>;
 
 let unfinished = 0;
-/** Commits and pushes that have not ended, as while a slow hook runs. They end with the app. */
+/** Commits and pushes that are still running, for example because of a slow hook. They end with the app. */
 export const unfinishedCommits = (): number => unfinished;
 
 const countedUntilDone =
@@ -43,7 +43,7 @@ const countedUntilDone =
   };
 
 export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHandlers {
-  /** The page names a project, never a path: the operation gets the project's folder in place of its key. */
+  /** The page names a project, never a path. The operation gets the project's folder in place of its key. */
   const inLinkedFolder =
     <Args extends unknown[], Answer>(operation: (folder: string, ...args: Args) => Promise<Answer>) =>
     async (projectKey: string, ...args: Args): Promise<Answer> => {
@@ -52,7 +52,7 @@ export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHand
       return operation(folder, ...args);
     };
 
-  /** Adds to a state what the search for the project's repository has found. A project may have no folder. */
+  /** Adds the result of the search for the project's repository to a state. The project may have no folder. */
   const withFolderSearch =
     <State>(stateOf: (folder: string | null, task: TaskIdentity) => Promise<State>) =>
     async (projectKey: string, task: TaskIdentity) => {

@@ -5,14 +5,14 @@ import { run } from './run.js';
 
 const LOOKUP_TIMEOUT_MS = 4000;
 
-/** Adds paths in the folder to the exclude file that all worktrees of its repository share. Never fails. */
+/** Adds paths in the folder to the exclude file of the repository, which all its worktrees share. Never fails. */
 export async function hideFromGit(folder: string, paths: readonly string[]): Promise<void> {
   const { ok, stdout } = await run('git', folder, ['rev-parse', '--git-common-dir', '--show-prefix'], LOOKUP_TIMEOUT_MS);
   if (!ok) return;
   const [gitFolder = '', subfolder = ''] = stdout.split('\n');
-  // Where the folder is a link, git's answer begins at what it leads to.
+  // If the folder is a link, git's answer is relative to the link's target.
   const file = resolve(realPath(folder), gitFolder, 'info/exclude');
-  // Patterns begin at the top of the repository, whose subfolders may have names such as "[id]".
+  // Patterns begin at the top of the repository. Its subfolders may have names such as "[id]".
   const patterns = paths.map(path => `/${subfolder.replace(/[\\*?[]/g, '\\$&')}${path}`);
   try {
     const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
@@ -22,6 +22,6 @@ export async function hideFromGit(folder: string, paths: readonly string[]): Pro
     mkdirSync(dirname(file), { recursive: true });
     appendFileSync(file, `${text && !text.endsWith('\n') ? '\n' : ''}${missing.join('\n')}\n`);
   } catch {
-    // The files then show as untracked, which harms nobody.
+    // The files are then shown as untracked, which does no harm.
   }
 }

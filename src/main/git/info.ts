@@ -9,7 +9,7 @@ const GIT_TIMEOUT_MS = 5000;
 const MAX_STATUS_BYTES = 1024 * 1024;
 const MAX_FILES = 50;
 
-/** Only reads, and never fails: what git cannot tell is missing from the answer. */
+/** Only reads, and never fails. What git cannot find out is missing from the result. */
 export async function gitInfo(cwd: string): Promise<GitSummary> {
   if (!cwd) return { repo: false, problem: null };
   const top = await run('git', cwd, ['rev-parse', '--show-toplevel'], GIT_TIMEOUT_MS);

@@ -1,24 +1,24 @@
-// The file in a worktree by which the agents' sessions there are reported against a task.
+// The file in a worktree that links the sessions of agents there to a task.
 import { join } from 'node:path';
 import { isFolder } from '../../system/is-folder.js';
 import { writeWhole } from '../../system/write-file.js';
 import { hideFromGit } from './hide-from-git.js';
 import { ownFolder } from './repository-files.js';
 
-/** The folder in a checkout that holds what the app leaves there for agents. */
+/** The folder in a checkout with the app's files for agents. */
 export const AGENT_FILES_DIR = '.quorvel';
 const MARKER_FILE = 'session.json';
 export const MARKER_RELATIVE_PATH = join(AGENT_FILES_DIR, MARKER_FILE);
 
-/** Each writer adds members of its own; readers take `task_ref` alone. */
+/** Each writer adds fields of its own; readers use only `task_ref`. */
 export interface TaskMarker {
   task_ref: string;
   [member: string]: unknown;
 }
 
 /**
- * A worktree is made for one task, and keeps to it. The main checkout goes from branch to branch, so there only the branch tells the
- * task. A marker would go on naming an earlier one.
+ * Whether this is the main checkout, in which only the branch tells the task. A worktree is created for one task and keeps it,
+ * but in the main checkout, a marker could name an earlier task.
  */
 export const isMainCheckout = (folder: string): boolean => isFolder(join(folder, '.git'));
 

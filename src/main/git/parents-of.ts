@@ -1,2 +1,2 @@
-/** The folders above a path of git's, outermost first: "a" and "a/b" for "a/b/c". */
+/** The folders above a path from git, outermost first: "a" and "a/b" for "a/b/c". */
 export const parentsOf = (path: string): string[] => [...path.matchAll(/\//g)].map(slash => path.slice(0, slash.index));

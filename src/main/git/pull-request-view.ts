@@ -1,4 +1,4 @@
-// Reads what the GitHub CLI says about pull requests and their checks.
+// Reads the GitHub CLI's output about pull requests and their checks.
 import type { CheckBucket, CheckCounts, PullRequestView, RepositoryFacts } from '../../contract/taskgit.js';
 import { listOf, numberOf, recordOf, textOf } from '../../contract/values.js';
 import { ghState } from './gh-state.js';
@@ -8,7 +8,7 @@ import { gh } from './run.js';
 const PR_FIELDS =
   'number,title,url,state,isDraft,mergeable,mergeStateStatus,reviewDecision,baseRefName,headRefName,headRefOid,statusCheckRollup';
 
-/** Pull requests looked at in search of a branch's own. */
+/** How many pull requests are searched for a branch's own. */
 const MAX_SAME_NAME = 20;
 
 const BUCKETS_BY_OUTCOME = new Map<string, CheckBucket>([
@@ -30,14 +30,14 @@ const COUNTED_AS: Record<CheckBucket, keyof CheckCounts> = {
   pending: 'pending',
 };
 
-/** Of one entry of `statusCheckRollup`: a check run has a conclusion and a status, a commit status has a state. */
+/** Reads one entry of `statusCheckRollup`: a check run has a conclusion and a status, a commit status has a state. */
 export function checkOutcome(entry: unknown): { state: string; bucket: CheckBucket } {
   const { conclusion, state, status } = recordOf(entry);
   const outcome = (textOf(conclusion) || textOf(state) || textOf(status)).toUpperCase();
   return { state: outcome, bucket: BUCKETS_BY_OUTCOME.get(outcome) ?? 'pending' };
 }
 
-/** Null for output that is no JSON. */
+/** Null if the output is not JSON. */
 export function jsonOf(output: string): unknown {
   try {
     return JSON.parse(output);
@@ -66,7 +66,7 @@ export function prView(value: unknown): PullRequestView {
   };
 }
 
-/** Anyone can give a branch of their fork the name of one of ours. Only the user's own fork may stand in for origin. */
+/** Anybody can give a branch of a fork the name of one of ours, so only the user's own fork counts like origin. */
 const PR_ORIGIN_FIELDS = 'isCrossRepository,author';
 export function isFromOrigin(value: unknown, account: string | null): boolean {
   const { isCrossRepository, author } = recordOf(value);

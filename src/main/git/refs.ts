@@ -1,10 +1,10 @@
-// Questions about refs and their commits. Branches are named in full, for a tag may have the same short name.
+// Reads refs and their commits. Branches are always given by their full names, since a tag may have the same short name.
 import type { LastCommit } from '../../contract/taskgit.js';
 import { run } from './run.js';
 
 export const localRef = (branch: string): string => `refs/heads/${branch}`;
 export const originRef = (branch: string): string => `refs/remotes/origin/${branch}`;
-/** Leads to origin's default branch. */
+/** Points to origin's default branch. */
 export const ORIGIN_HEAD = originRef('HEAD');
 
 export const refExists = async (root: string, ref: string): Promise<boolean> =>
@@ -16,7 +16,7 @@ export interface AheadBehind {
 }
 export const UNCOUNTED: AheadBehind = { ahead: null, behind: null };
 
-/** The commits of `left` that `right` lacks, and the reverse. */
+/** How many commits of `left` are missing in `right`, and the reverse. */
 export async function aheadBehind(root: string, left: string, right: string, timeLimit?: number): Promise<AheadBehind> {
   const { ok, stdout } = await run('git', root, ['rev-list', '--left-right', '--count', `${left}...${right}`, '--'], timeLimit);
   const counts = /^(\d+)\s+(\d+)$/.exec(stdout);
@@ -26,6 +26,6 @@ export async function aheadBehind(root: string, left: string, right: string, tim
 export async function lastCommit(root: string, ref: string, timeLimit?: number): Promise<LastCommit | null> {
   const args = ['log', '-1', '--no-show-signature', '--format=%h%x09%s%x09%cr', ref, '--'];
   const { ok, stdout } = await run('git', root, args, timeLimit);
-  const [hash, ...rest] = stdout.split('\t'); // the subject may hold tabs too
+  const [hash, ...rest] = stdout.split('\t'); // the subject may contain tabs as well
   return ok && hash ? { hash, subject: rest.slice(0, -1).join('\t'), when: rest.at(-1) ?? '' } : null;
 }

@@ -54,7 +54,7 @@ test('a look at a repository starts no program that it names, also not one of a 
   await expect(readStatus(hidden, 'normal')).rejects.toThrow('bare repository');
   expect(existsSync(ran)).toBe(false);
 
-  git(shop, 'config', 'core.fsmonitor', 'true'); // the watcher that comes with git
+  git(shop, 'config', 'core.fsmonitor', 'true'); // git's own watcher
   const trace = join(folder, 'trace');
   vi.stubEnv('GIT_TRACE2_EVENT', trace);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -91,7 +91,7 @@ test.each([
   ['C:/acme/shop', undefined],
 ])('%s is %s', async (url, name) => {
   const bin = newFolder();
-  writeFiles(bin, { ssh: '#!/bin/sh\necho "user git\nhostname ${2%-work}.com"' }); // as the user has set it up
+  writeFiles(bin, { ssh: '#!/bin/sh\necho "user git\nhostname ${2%-work}.com"' }); // like the user's ssh settings
   chmodSync(join(bin, 'ssh'), 0o755);
   vi.stubEnv('PATH', `${bin}:${process.env['PATH']}`);
   onTestFinished(() => void vi.unstubAllEnvs());

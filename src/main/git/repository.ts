@@ -1,4 +1,4 @@
-// What a folder's repository is, and which repositories lie in a folder that is none.
+// Finds the repository of a folder, or the repositories in a folder that is not in one.
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
@@ -9,7 +9,7 @@ import { ORIGIN_HEAD, originRef } from './refs.js';
 import { linesOf, run, runRaw } from './run.js';
 import { looksLikeTaskBranch } from './task/naming.js';
 
-/** So many folders are searched for repositories. */
+/** The number of folders that are searched for repositories. */
 const REPO_SCAN_MAX = 40;
 
 export interface FoundRepository {
@@ -18,20 +18,20 @@ export interface FoundRepository {
   remoteUrl: string | null;
 }
 
-/** The address goes to the page, and its user part may hold a token. */
+/** Removes the user part of an address, which may contain a token, before it goes to the page. */
 const withoutUser = (remoteUrl: string): string => remoteUrl.replace(/^([a-z][a-z0-9+.-]*:\/\/)[^/]*@/i, '$1');
 
-/** A submodule keeps its git folder in the repository around it, which is not its main checkout. */
+/** A submodule's git folder is in the repository around it, which is not its main checkout. */
 export const mainRootOf = (root: string, commonFolder: string): string =>
   basename(commonFolder) === '.git' ? dirname(commonFolder) : root;
 
-/** Names the repository behind origin to the GitHub CLI, which might otherwise pick another remote, or a company's own GitHub. */
+/** Tells the GitHub CLI which repository is meant. It might otherwise use another remote, or a company's own GitHub. */
 export const repoFlag = ({ github }: RepositoryFacts): string[] =>
   github ? ['-R', `github.com/${github.owner}/${github.repo}`] : [];
 
-/** As far as the clone knows. A fetch makes sure that it does, so only offline is there anything to guess. */
+/** The default branch, as far as the clone knows it. A fetch updates that, so the app has to guess only when offline. */
 async function defaultBranchOf(root: string, mainRoot: string, hasOrigin: boolean): Promise<string> {
-  const known = await run('git', root, ['rev-parse', '--symbolic-full-name', ORIGIN_HEAD]); // fails where that branch is gone
+  const known = await run('git', root, ['rev-parse', '--symbolic-full-name', ORIGIN_HEAD]); // fails if that branch no longer exists
   if (known.ok) return known.stdout.slice(originRef('').length);
 
   const names = await (hasOrigin ? originBranches(root) : localBranches(root)).catch((): string[] => []);
@@ -44,30 +44,30 @@ async function defaultBranchOf(root: string, mainRoot: string, hasOrigin: boolea
   return current && current !== 'HEAD' && !looksLikeTaskBranch(current) ? current : 'main';
 }
 
-/** A bare repository has no files to work with. */
+/** Includes bare repositories, which have no files to work with. */
 const NO_REPOSITORY = /not a git repository|must be run in a work tree|cannot use bare repository/;
 
 interface TopFolder {
-  /** The top of the working tree around the folder. Null for a folder that is in no repository. */
+  /** The top folder of the working tree that contains the folder; null outside a repository. */
   top: string | null;
-  /** Why git cannot read the repository, such as one that belongs to another user. Null when there is none, or no git. */
+  /** Why git cannot read the repository, for example because it belongs to another user. Null if there is no repository or no git. */
   problem: string | null;
 }
 
 export async function findTopFolder(folder: string): Promise<TopFolder> {
   const { ok, out, err, stopped } = await runRaw('git', folder, ['rev-parse', '--show-toplevel']);
-  if (ok) return { top: resolve(out.trim()), problem: null }; // git writes "/" on Windows too
+  if (ok) return { top: resolve(out.trim()), problem: null }; // git writes "/" even on Windows
   const isNone = stopped === 'missing' || NO_REPOSITORY.test(err);
-  // A Mac without developer tools has a program of that name, which only says that git is not installed.
+  // On a Mac without developer tools, `git` only prints that it is not installed.
   const isProblem = !isNone && (stopped || /^fatal: /m.test(err));
   return { top: null, problem: isProblem ? linesOf(err).join(' ') : null };
 }
 
-/** Null for a folder that is in no repository, or gone. */
+/** Null if the folder is not in a repository, or does not exist. */
 export const topFolder = async (folder: string | null): Promise<string | null> =>
   folder && existsSync(folder) ? (await findTopFolder(folder)).top : null;
 
-/** Why nothing can be said of a folder's repository. Null where git works and finds none. */
+/** Why the folder's repository cannot be read; null if git works and finds none. */
 export async function repositoryProblem(folder: string): Promise<string | null> {
   const { problem } = await findTopFolder(folder);
   return problem ?? ((await run('git', '.', ['--version'])).ok ? null : 'git is not installed.');
@@ -90,7 +90,7 @@ export async function repository(folder: string | null): Promise<RepositoryFacts
   };
 }
 
-/** Without git too, agents can work in the folder. */
+/** Agents can also work in the folder without git. */
 const noRepository = async (folder: string) => new Error((await findTopFolder(folder)).problem ?? NOT_A_REPOSITORY);
 
 export async function requireRepository(folder: string): Promise<RepositoryFacts> {
@@ -105,7 +105,7 @@ export async function requireTopFolder(folder: string): Promise<string> {
   return root;
 }
 
-/** Worktrees and further checkouts of one repository count once. */
+/** Lists each repository once, even if it has several worktrees or checkouts. */
 export async function repositoriesBelow(folder: string): Promise<FoundRepository[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const found = new Map<string, FoundRepository>();

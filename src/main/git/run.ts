@@ -1,16 +1,16 @@
-// Runs git and the GitHub CLI, which work in a folder, never ask anything and always end.
+// Runs git and the GitHub CLI in a folder. They never ask anything, and always end.
 import { stripVTControlCharacters } from 'node:util';
 import { run as runProgram, type RunOptions, type RunResult } from '../../system/run.js';
 
 const LOCAL_TIMEOUT_MS = 15_000;
 export const NETWORK_TIMEOUT_MS = 90_000;
-/** Enough for a listing that names every file of a very large repository. */
+/** Enough for a list of all files in a very large repository. */
 const MAX_OUTPUT_BYTES = 256 * 1024 * 1024;
 
 const OWN_ENVIRONMENT = {
-  // The app reads what git says. LC_ALL would do the same, but also decides how a repository's hooks read and sort text.
+  // The app reads git's messages. LC_ALL would also change how a repository's hooks read and sort text.
   LANGUAGE: 'en',
-  // If the app was started by a git hook, for one, these would send every command to that repository.
+  // If the app was started by a git hook, for example, these would send every command to that hook's repository.
   GIT_DIR: undefined,
   GIT_WORK_TREE: undefined,
   GIT_COMMON_DIR: undefined,
@@ -20,7 +20,7 @@ const OWN_ENVIRONMENT = {
   GIT_PREFIX: undefined,
   GIT_TERMINAL_PROMPT: '0',
   GH_PROMPT_DISABLED: '1',
-  // Otherwise `git status` locks the index to refresh it, and an agent's `git add` fails in that moment.
+  // Otherwise `git status` would lock the index to refresh it, and an agent's `git add` would fail at that moment.
   GIT_OPTIONAL_LOCKS: '0',
 };
 
@@ -29,24 +29,24 @@ export type CommandOptions = Omit<RunOptions, 'cwd'>;
 export interface CommandResult {
   ok: boolean;
   stdout: string;
-  /** Of a command that failed without a word, the reason. */
+  /** If the command printed no error, this is the reason for its failure. */
   stderr: string;
 }
 
-/** These only read. All others may run the repository's hooks, which would inherit the options below, and can break on them. */
+/** These only read. All others may run the repository's hooks, which could fail if they inherited the options below. */
 const READING = [
   ...['status', 'diff', 'diff-index', 'diff-tree', 'ls-files'],
   ...['rev-parse', 'cat-file', 'log', 'for-each-ref', 'merge-base', 'rev-list'],
 ];
 /**
- * With these, a command that only reads runs nothing that the repository brings: no folder among its files passes for a repository
- * with settings of its own, and no program starts to watch the files.
+ * With these options, a command that only reads never runs anything from the repository: no folder among its files counts as a
+ * repository with settings of its own, and no program starts to watch the files.
  */
 const HARMLESS = ['-c', 'safe.bareRepository=explicit', '-c', 'core.fsmonitor=false'];
 
 const commandOf = (args: readonly string[]) => args.find((arg, i) => !arg.startsWith('-') && args[i - 1] !== '-c') ?? '';
 
-/** The one place where git and gh are started. It never fails, and leaves the output as it came. */
+/** All git and gh processes are started here. Never fails, and returns the output unchanged. */
 export async function runRaw(
   program: 'git' | 'gh',
   folder: string,
@@ -58,7 +58,7 @@ export async function runRaw(
   return runProgram(program, [...before, ...args], { ...options, ...ownOptions });
 }
 
-/** Never fails. Output is trimmed at both ends. */
+/** Never fails. Returns the output without white space at both ends. */
 export async function run(
   program: 'git' | 'gh',
   folder: string,
@@ -69,14 +69,14 @@ export async function run(
   return { ok, stdout: out.trim(), stderr: err.trim() };
 }
 
-/** Git's untrimmed output, in which a file name may begin or end with a blank. Fails with git's last error line. */
+/** Returns git's unchanged output, since a file name may begin or end with a space. Fails with git's last error line. */
 export async function gitOutput(folder: string, args: readonly string[], options?: CommandOptions): Promise<string> {
   const { ok, out, err } = await runRaw('git', folder, args, options);
   if (!ok) throw new Error(gitErrorLine(err) || 'git failed');
   return out;
 }
 
-/** As `gitOutput`, but output beyond the cap is no failure: git is stopped, and what it has printed is the answer. */
+/** Like `gitOutput`, but for output that may be too long: git is then stopped, and what it has printed is returned. */
 export async function gitPrefix(
   folder: string,
   args: readonly string[],
@@ -87,27 +87,27 @@ export async function gitPrefix(
   return { text: out, truncated: !ok };
 }
 
-/** Git's trimmed output. Fails with git's last error line. */
+/** Returns git's output without white space at both ends. Fails with git's last error line. */
 export const git = async (folder: string, args: readonly string[], timeLimit = LOCAL_TIMEOUT_MS): Promise<string> =>
   (await gitOutput(folder, args, { timeLimit })).trim();
 
-/** After the reason for a refused merge, gh names options of its own that would get around it. */
+/** After the reason for a refused merge, gh suggests options that would bypass it. */
 const GH_ADVICE = /^To .* add the `--\w+` flag\.$/gm;
 
-/** Fails with the CLI's last two error lines that are more than advice. */
+/** Fails with the CLI's last two error lines that are not just advice. */
 export async function gh(folder: string, args: readonly string[]): Promise<string> {
   const { ok, stdout, stderr } = await run('gh', folder, args, NETWORK_TIMEOUT_MS);
-  const reason = stderr.replace(GH_ADVICE, '').replace(/^X /, ''); // its sign for a failure
+  const reason = stderr.replace(GH_ADVICE, '').replace(/^X /, ''); // gh's sign for a failure
   if (!ok) throw new Error(lastLines(reason, 2) || 'gh failed');
   return stdout;
 }
 
-/** The lines that are not empty. */
+/** The lines, without empty ones. */
 export const linesOf = (output: string): string[] => output.split(/\r?\n/).filter(Boolean);
 
 export const lastLines = (output: string, count: number): string => linesOf(output.trim()).slice(-count).join(' ');
 
-/** What git prints after the reason of a failure: advice, and that it has therefore failed. */
+/** What git prints after the reason for a failure: advice, and that it has failed. */
 const AFTER_THE_REASON = new RegExp(
   [
     'hint:.*',
@@ -124,16 +124,16 @@ const AFTER_THE_REASON = new RegExp(
   'gm',
 );
 
-/** The reason of a failure, which is git's last error line that is more than advice. */
+/** The reason for a failure: git's last error line that is not just advice. */
 export const gitErrorLine = (stderr: string): string =>
   lastLines(stderr.replace(AFTER_THE_REASON, ''), 1) || lastLines(stderr, 1);
 
-/** Linters print at the end what they have found. */
+/** Linters print their results at the end. */
 const MAX_REFUSAL_LINES = 10;
 
-/** Why git did not do it. A hook or the server may have refused it, and the last line alone seldom tells their reason. */
+/** Why git refused the commit or push. The reason may come from a hook or the server, and then takes more than the last line. */
 export function refusalOf(action: 'commit' | 'push', { out, err, stopped }: RunResult): string {
-  // By then a hook may have printed a lot, of which nothing is the reason.
+  // The hook may have printed a lot, but nothing of it is the reason.
   if (stopped === 'time')
     return `The ${action} took longer than ${NETWORK_TIMEOUT_MS / 1000} seconds. A hook may need more: ${action} in a terminal.`;
   const printed = out === err ? out : `${out}\n${err}`; // they are the same when there was no error output
@@ -141,8 +141,8 @@ export function refusalOf(action: 'commit' | 'push', { out, err, stopped }: RunR
   return linesOf(said).slice(-MAX_REFUSAL_LINES).join('\n') || gitErrorLine(err);
 }
 
-/** The fields of a listing made with `-z`. A last field without its zero byte was cut off, and is dropped. */
+/** The fields in the output of a command with `-z`. A last field without its zero byte was cut off, and is left out. */
 export const splitAtZeros = (output: string): string[] => output.split('\0').slice(0, -1);
 
-/** Paths for a command's standard input, where no character of theirs has a meaning. */
+/** Paths for a command's standard input, in which all characters are allowed. */
 export const joinWithZeros = (paths: readonly string[]): string => paths.map(path => `${path}\0`).join('');

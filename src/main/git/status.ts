@@ -3,7 +3,7 @@ import { gitOutput, splitAtZeros, type CommandOptions } from './run.js';
 
 export const MAX_STATUS_FILES = 2000;
 export const STATUS_UNTRACKED = '?';
-/** The letters that are followed by a second path. */
+/** The letters after which a second path follows. */
 export const RENAME_CODES = new Set(['R', 'C']);
 const UNMERGED_CODES = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU']);
 
@@ -36,12 +36,12 @@ export const readStatus = async (
 ): Promise<StatusEntry[]> =>
   parseStatus(await gitOutput(checkout, ['status', '--porcelain=v1', '-z', `--untracked-files=${untrackedFiles}`], options));
 
-/** Entries that are not committed, whatever the user's configuration hides. Null when git cannot tell. */
+/** The number of uncommitted entries, including those that the user's configuration hides. Null if git fails. */
 export const countChanges = (checkout: string): Promise<number | null> =>
   readStatus(checkout, 'normal').then(
     entries => entries.length,
     () => null,
   );
 
-/** Whether a file that git knows differs from the checked out commit. Fails with git's last error line. */
+/** Whether a tracked file differs from the commit that is checked out. Fails with git's last error line. */
 export const hasTrackedChanges = async (checkout: string): Promise<boolean> => (await readStatus(checkout, 'no')).length > 0;

@@ -1,12 +1,12 @@
 import { splitAtZeros } from './run.js';
 
-/** The mode of a path that is absent on that side. */
+/** The mode of a path that does not exist on that side. */
 export const NULL_MODE = '000000';
 
-/** One side may be an index in place of a tree. */
+/** A change between two trees, or between a tree and an index. */
 export interface TreeChange {
   path: string;
-  /** Git's letter. */
+  /** Git's letter, such as "M". */
   status: string;
   oldMode: string;
   newMode: string;
@@ -14,7 +14,7 @@ export interface TreeChange {
   newId: string;
 }
 
-/** Reads what git's plumbing commands print with `--raw -z --no-renames`. */
+/** Reads the output of git commands with `--raw -z --no-renames`. */
 export function parseTreeChanges(output: string): TreeChange[] {
   const fields = splitAtZeros(output);
   const changes: TreeChange[] = [];

@@ -8,16 +8,16 @@ import { git, gitErrorLine, linesOf, run, runRaw } from './run.js';
 const WORKTREES_SUFFIX = '-worktrees';
 const BRANCH_LINE = 'branch refs/heads/';
 
-/** An entry of git's list. Whether the worktree is still there, `worktreeOf` finds out. */
+/** An entry in git's list. The worktree itself may no longer exist: see `worktreeOf`. */
 export interface Worktree {
   path: string;
-  /** Null when its HEAD is detached. */
+  /** Null if its HEAD is detached. */
   branch: string | null;
-  /** Git never forgets it, as it may lie on a disk that is not connected. */
+  /** Git never forgets a locked worktree, which may be on a disk that is not connected. */
   locked: boolean;
 }
 
-/** The folder beside a checkout that holds its task worktrees. */
+/** The folder beside a checkout with its task worktrees. */
 export const worktreesFolder = (checkout: string): string => join(dirname(checkout), basename(checkout) + WORKTREES_SUFFIX);
 
 /** The git folder that all worktrees of a repository share. Fails with git's last error line. */
@@ -37,20 +37,20 @@ export async function listWorktrees(root: string): Promise<Worktree[]> {
   });
 }
 
-/** Where a worktree's `.git` file says that its repository keeps it. Null for any other folder. */
+/** The git folder that a worktree's `.git` file names; null for any other folder. */
 async function repositoryLink(folder: string): Promise<string | null> {
   const text = await readFile(join(folder, '.git'), 'utf8').catch(() => '');
   const [, target] = /^gitdir: (.+)/.exec(text) ?? [];
   return target ? resolve(folder, target.trim()) : null;
 }
 
-/** Whether the worktree was cut off when its repository, or a folder above it, was renamed. */
+/** Whether the worktree has lost its repository, because that or a folder above it was renamed. */
 async function isCutOff(folder: string): Promise<boolean> {
   const link = await repositoryLink(folder);
   return link !== null && !existsSync(link);
 }
 
-/** Connects a worktree with the repository again, unless git would take those of another repository along, whose copy this one is. */
+/** Connects a worktree with its repository again, but not in a copy of it: git would take over the original's worktrees. */
 async function reconnect(root: string, commonFolder: string, listed: Worktree[], folder: string): Promise<void> {
   const links = await Promise.all(listed.map(({ path }) => repositoryLink(path)));
   const elsewhere = links.some(link => link !== null && existsSync(link) && dirname(dirname(link)) !== commonFolder);
@@ -58,8 +58,8 @@ async function reconnect(root: string, commonFolder: string, listed: Worktree[],
 }
 
 /**
- * Git goes on listing a worktree that was deleted, also when a program has made its folder again for a cache. Fails when git gives
- * no answer, as the branch would then be checked out a second time.
+ * Whether the branch is checked out in this folder. Git still lists a deleted worktree, even if a program has created its folder
+ * again for a cache. Fails if git gives no answer, since the branch would otherwise be checked out twice.
  */
 async function isCheckoutOf(folder: string, commonFolder: string, branch: string): Promise<boolean> {
   if (!existsSync(join(folder, '.git'))) return false;
@@ -71,12 +71,12 @@ async function isCheckoutOf(folder: string, commonFolder: string, branch: string
   return head === localRef(branch) && (await realpath(resolve(folder, shared))) === (await realpath(commonFolder));
 }
 
-/** The folder in which the branch is checked out, and git works. */
+/** The folder in which the branch is checked out; null if there is none, or git does not work there. */
 export async function worktreeOf(root: string, branch: string): Promise<string | null> {
   const [listed, commonFolder] = await Promise.all([listWorktrees(root), commonFolderOf(root)]);
   const besideRepository = worktreesFolder(mainRootOf(root, commonFolder));
   for (const { path } of listed.filter(worktree => worktree.branch === branch)) {
-    // When a folder above both was renamed, the worktree still lies beside the repository.
+    // If a folder above both was renamed, the worktree is still beside the repository.
     for (const folder of new Set([path, join(besideRepository, basename(path))])) {
       if (await isCutOff(folder)) await reconnect(root, commonFolder, listed, folder);
       if (await isCheckoutOf(folder, commonFolder, branch)) return folder;
@@ -85,17 +85,17 @@ export async function worktreeOf(root: string, branch: string): Promise<string |
   return null;
 }
 
-/** Where a git folder notes the branch that a rebase or a bisect has left for the time being. */
+/** The files in which git stores the branch during a rebase or a bisect. */
 const LEFT_BRANCH_FILES = ['rebase-merge/head-name', 'rebase-apply/head-name', 'BISECT_START'];
 
-/** The folder in which the branch is in the middle of a rebase or a bisect. Git lists it without a branch. */
+/** The folder in which the branch is in the middle of a rebase or a bisect. Git lists that worktree without a branch. */
 export async function unfinishedAt(root: string, branch: string): Promise<string | null> {
   const [listed, commonFolder] = await Promise.all([listWorktrees(root), commonFolderOf(root)]);
   for (const { path } of listed.filter(worktree => worktree.branch === null)) {
     const gitFolder = (await repositoryLink(path)) ?? commonFolder;
     const notes = LEFT_BRANCH_FILES.map(file => readFile(join(gitFolder, file), 'utf8').catch(() => ''));
     const isLeft = (await Promise.all(notes)).some(note => [localRef(branch), branch].includes(note.trim()));
-    // In a submodule git lists its git folder in place of the checkout.
+    // For a submodule, git lists its git folder instead of the checkout.
     if (isLeft) return path === commonFolder ? mainRootOf(root, commonFolder) : path;
   }
   return null;

@@ -5,7 +5,7 @@ import { takeSnapshot, treeChanges } from './snapshot.js';
 import type { Target } from './target.js';
 
 const MAX_LIST_FILES = 2000;
-/** A text beyond this is not even read to its end, and nothing of it is shown. */
+/** If the text is longer than this, it is not read to its end, and nothing of it is shown. */
 const MAX_READ_BYTES = 4 * MAX_DIFF_BYTES;
 
 async function diffText({ top, pathspec }: Target, from: string, to: string): Promise<{ diff: string; cut: boolean }> {
@@ -16,7 +16,7 @@ async function diffText({ top, pathspec }: Target, from: string, to: string): Pr
   return { diff: wholeFilesOf(Buffer.from(text).toString('utf8', 0, MAX_DIFF_BYTES)), cut: true };
 }
 
-/** From a checkpoint to the folder as it is now. */
+/** The changes from a checkpoint to the folder as it is now. */
 export async function checkpointDiff(target: Target, tree: string): Promise<CheckpointChanges> {
   const now = await takeSnapshot(target);
   const [changes, { diff, cut }] = await Promise.all([treeChanges(target, tree, now), diffText(target, tree, now)]);

@@ -18,7 +18,7 @@ import { localRepository } from '../../../../dev/test-repository.js';
 import { parentsOf } from '../parents-of.js';
 import { checkpointHandlers } from './handlers.js';
 
-/** The checkpoints of one terminal in `cwd`, in a project that is linked to `linked`. */
+/** The checkpoints of a terminal in `cwd`. Its project is linked to `linked`. */
 function terminalIn(cwd: string, linked = cwd, scope = 'terminal-1') {
   const handlers = checkpointHandlers(() => [linked]);
   return {
@@ -32,7 +32,7 @@ function terminalIn(cwd: string, linked = cwd, scope = 'terminal-1') {
 
 const remove = (repo: Checkout, path: string) => rmSync(join(repo.folder, path), { recursive: true, force: true });
 
-/** Every file and link outside .git, with all that git would record of it. */
+/** Every file and link outside .git, with everything that git would record of it. */
 function onDisk(top: string, below = ''): Record<string, string> {
   const found: Record<string, string> = {};
   for (const entry of readdirSync(join(top, below), { withFileTypes: true })) {
@@ -45,7 +45,7 @@ function onDisk(top: string, below = ''): Record<string, string> {
 }
 
 const RANDOM_TREES = 12;
-/** Few names, so that files, folders and links keep taking each other's places. */
+/** Few names, so that files, folders and links often replace each other. */
 const NAMES = ['a', 'b', ' c*', ':(bad)z', 'x.log'];
 
 function changeAtRandom(repo: Checkout, random: (below: number) => number, steps: number): void {
@@ -100,7 +100,7 @@ test(
       outcomes.reverted++;
       const after = onDisk(repo.folder);
       expect(after, `seed ${seed}`).toMatchObject(recorded);
-      // Anything else that is still there was not written to, and is ignored by the rules of then or of now.
+      // All other files that are still there were not written to, and are ignored by the earlier or the present rules.
       const visibleAfter = notIgnored();
       for (const path of Object.keys(after).filter(other => !(other in recorded))) {
         expect(after[path], `seed ${seed}, ${path}`).toBe(before[path]);

@@ -1,4 +1,4 @@
-// Undo points for the folder of a terminal tab. None of this touches the user's index, stash, branches or HEAD.
+// Undo points for the folder of a terminal tab. They never change the user's index, stash, branches or HEAD.
 import type { Handlers } from '../../../contract/channels.js';
 import { textOf } from '../../../contract/values.js';
 import { isFolder } from '../../../system/is-folder.js';
@@ -9,7 +9,7 @@ import { revertCheckpoint } from './revert.js';
 import { takeSnapshot } from './snapshot.js';
 import { allowedFolder, checkpointTarget } from './target.js';
 
-/** The scope becomes part of a ref's name. */
+/** The scope becomes a part of a ref's name. */
 const SCOPE_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
 const MAX_NUMBER = 1_000_000_000;
 
@@ -30,9 +30,9 @@ async function clearScope(folder: string, scope: string): Promise<number> {
 }
 
 export function checkpointHandlers(linkedFolders: () => string[]): Handlers<'checkpoints'> {
-  /** Two checkpoints of a scope never take the same number, and none comes between a revert and its way back. */
+  /** Two checkpoints of a scope never get the same number, and none is created in the middle of a revert. */
   const withScopeLock = createKeyedQueue();
-  /** The app can close a hundred tabs as it starts, and all their gits at once would hold it up. */
+  /** The app can close a hundred tabs as it starts. If all their git processes ran at once, they would slow it down. */
   const clearInTurn = createKeyedQueue();
   const targetOf = async (cwd: string) => checkpointTarget(await allowedFolder(cwd, linkedFolders()));
 
@@ -69,7 +69,7 @@ export function checkpointHandlers(linkedFolders: () => string[]): Handlers<'che
       return clearInTurn('', () =>
         withScopeLock(scope, async () => {
           if (isFolder(cwd)) return clearScope((await targetOf(cwd)).top, scope);
-          // A worktree that was removed has left its checkpoints in its repository, which is one of these.
+          // If a worktree was removed, its checkpoints are still in its repository, which is one of these.
           let cleared = 0;
           for (const folder of linkedFolders()) cleared += await clearScope(folder, scope).catch(() => 0);
           return cleared;

@@ -37,7 +37,7 @@ export async function deleteCheckpoints(top: string, scope: string, checkpoints:
   await checkpointGit(top, ['update-ref', '--stdin'], { input });
 }
 
-/** Records the folder as the scope's next checkpoint and drops the oldest beyond the limit. The caller holds the scope's lock. */
+/** Saves the folder as the scope's next checkpoint, and removes the oldest beyond the limit. The caller must hold the lock. */
 export async function createCheckpoint(top: string, scope: string, tree: string, givenLabel: string): Promise<Checkpoint> {
   const label = cut(givenLabel.replace(/\s+/g, ' ').trim(), MAX_LABEL_CHARS) || 'Checkpoint';
   const head = (await checkpointGit(top, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}']).catch(() => '')).trim();
@@ -52,7 +52,7 @@ export async function createCheckpoint(top: string, scope: string, tree: string,
   return { n, at: new Date().toISOString(), label };
 }
 
-/** Answers the checkpoint's tree. Fails for one of another worktree, whose files do not belong here. */
+/** Returns the checkpoint's tree. Fails for a checkpoint of another worktree, whose files do not belong here. */
 export async function readCheckpoint(top: string, scope: string, n: number): Promise<string> {
   const args = ['log', '-1', '--no-show-signature', '--format=%T%n%B', refOf(scope, n), '--'];
   const [tree, ...message] = linesOf(await checkpointGit(top, args).catch(() => ''));

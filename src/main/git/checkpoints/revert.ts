@@ -1,4 +1,4 @@
-// Puts a folder back to a checkpoint. Whatever it overwrites or deletes is first saved in a checkpoint of its own.
+// Restores a folder from a checkpoint. Everything that this overwrites or deletes is first saved in another checkpoint.
 import { lstat, readdir, realpath, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, isAbsolute, join } from 'node:path';
@@ -14,7 +14,7 @@ import { GITLINK_MODE, recordFiles, treeChanges, withSnapshot, writeTree } from 
 import type { Target } from './target.js';
 
 const NOTHING_MATCHED_EXIT = 1;
-/** What a name's bytes become when they are no UTF-8. The file could then be neither saved nor restored by that name. */
+/** Replaces bytes of a name that are not UTF-8. Such a file could be neither saved nor restored by its name. */
 const UNDECODABLE = '\uFFFD';
 
 const refusal = (what: string) => new Error(`Nothing was reverted, because ${what}.`);
@@ -24,7 +24,7 @@ function safePath(path: string): boolean {
   return path !== '' && !isAbsolute(path) && !parts.includes('..') && parts[0] !== '.git';
 }
 
-/** Submodules and nested repositories are left alone, and so are the files that lie where one was or is. */
+/** Leaves submodules and nested repositories alone, as well as files in the place of one. */
 function planRevert(changes: TreeChange[]): { restore: string[]; created: string[] } {
   const isRepository = ({ oldMode, newMode }: TreeChange) => [oldMode, newMode].includes(GITLINK_MODE);
   const repositories = new Set(changes.filter(isRepository).map(({ path }) => path));
@@ -42,14 +42,14 @@ const checkOut = (top: string, index: IndexEnvironment, paths: string[], options
     timeLimit: SNAPSHOT_TIMEOUT_MS,
   });
 
-/** Without the files that the checkpoint's own rules ignore, as those may have been there before it. */
+/** Leaves out the files that the checkpoint's own rules ignore, as those may be older than the checkpoint. */
 const withoutIgnored = (top: string, checkpoint: IndexEnvironment, paths: string[]): Promise<string[]> =>
   withTemporaryFolder(tmpdir(), 'index', async folder => {
     const held = splitAtZeros(await checkpointGit(top, ['ls-files', '-z'], { env: checkpoint }));
     const rules = held.filter(path => basename(path) === '.gitignore');
     await checkOut(top, checkpoint, rules, [`--prefix=${folder}/`]);
     const env = { GIT_DIR: (await checkpointGit(top, ['rev-parse', '--absolute-git-dir'])).trimEnd(), GIT_WORK_TREE: folder };
-    // With "./" in front, a name that begins with a colon is no pathspec magic. This command refuses GIT_LITERAL_PATHSPECS.
+    // "./" keeps a name with a colon from being a special pathspec. This command refuses GIT_LITERAL_PATHSPECS.
     const input = joinWithZeros(paths.map(path => `./${path}`));
     const args = ['check-ignore', '--no-index', '-z', '--stdin'];
     const printed = await checkpointGit(folder, args, { env, input, acceptedExit: NOTHING_MATCHED_EXIT });
@@ -66,8 +66,8 @@ async function holdsOnly(top: string, folder: string, files: Set<string>): Promi
 }
 
 /**
- * The file or link that restoring the path would replace: the path itself, or one that stands where a folder of it was. Git would
- * also replace a whole folder. That is refused if the folder holds anything but created files, as only those are in the way back.
+ * Returns the file or link that restoring the path would replace: the path itself, or one in the place of its folder. Git would
+ * also replace a whole folder. That is refused unless all files there are created ones, since others cannot be restored.
  */
 async function fileInTheWay(top: string, path: string, created: Set<string>): Promise<string | null> {
   for (const step of [...parentsOf(path), path]) {
@@ -79,7 +79,7 @@ async function fileInTheWay(top: string, path: string, created: Set<string>): Pr
   throw refusal(`${path} is a folder now and holds ignored files or a repository, which a checkpoint cannot bring back`);
 }
 
-/** Never deletes through a link, nor anything but a file or a link. */
+/** Never deletes through a link, and only files and links. */
 async function removeCreatedFile(top: string, path: string): Promise<boolean> {
   const file = join(top, path);
   try {
@@ -92,13 +92,13 @@ async function removeCreatedFile(top: string, path: string): Promise<boolean> {
   }
 }
 
-/** The caller holds the scope's lock. */
+/** The caller must hold the scope's lock. */
 export async function revertCheckpoint(target: Target, scope: string, n: number): Promise<RevertResult> {
   const { top } = target;
   const tree = await readCheckpoint(top, scope, n);
   return withEmptyIndex(async checkpoint => {
     await checkpointGit(top, ['read-tree', tree], { env: checkpoint });
-    // One snapshot serves as the plan and as the way back, so that no file is deleted which the way back lacks.
+    // One snapshot is used for the plan and for undoing it, so that no file is deleted which cannot be restored.
     const { restore, remove, wayBack } = await withSnapshot(target, async now => {
       const plan = planRevert(await treeChanges(target, tree, await writeTree(top, now)));
       const [created, inTheWay] = [new Set(plan.created), new Set<string>()];
@@ -106,14 +106,14 @@ export async function revertCheckpoint(target: Target, scope: string, n: number)
         const file = await fileInTheWay(top, path, created);
         if (file !== null) inTheWay.add(file);
       }
-      await recordFiles(top, now, [...inTheWay]); // a snapshot lacks some of them, such as files that are ignored by now
+      await recordFiles(top, now, [...inTheWay]); // the snapshot lacks some of them, such as files that are ignored now
       const remove = await withoutIgnored(top, checkpoint, plan.created);
       return { restore: plan.restore, remove, wayBack: await writeTree(top, now) };
     });
     const safety = await createCheckpoint(top, scope, wayBack, `Before revert to checkpoint ${n}`);
 
     const removed = await Promise.all(remove.map(path => removeCreatedFile(top, path)));
-    // Git writes the other files by the rules of these.
+    // These contain the rules by which git writes the other files.
     const isRuleFile = (path: string) => basename(path) === '.gitattributes';
     await checkOut(top, checkpoint, restore.filter(isRuleFile));
     await checkOut(

@@ -1,13 +1,13 @@
 import { linesOf, runRaw, type CommandOptions } from '../run.js';
 
 const GIT_TIMEOUT_MS = 30_000;
-/** For the commands that read or write a whole folder. */
+/** For commands that read or write a whole folder. */
 export const SNAPSHOT_TIMEOUT_MS = 120_000;
 
-/** A folder's name is never read as a pattern. */
+/** Makes git take names literally, never as patterns. */
 export const LITERAL_PATHSPECS = { GIT_LITERAL_PATHSPECS: '1' };
 
-/** Git's untouched output. Fails with its first error line that is more than a warning, unless it exits with `acceptedExit`. */
+/** Returns git's unchanged output. Fails with its first line that is more than a warning, unless it exits with `acceptedExit`. */
 export async function checkpointGit(
   folder: string,
   args: readonly string[],

@@ -1,22 +1,22 @@
-// The folder as it is on disk, as a git tree. It is made in a copy of the user's index, which spares git from reading all files.
+// Saves the folder as it is on disk as a git tree, with a copy of the user's index, so that git need not read all files.
 import { linesOf, joinWithZeros, runRaw, splitAtZeros } from '../run.js';
 import { withIndexCopy, type IndexEnvironment } from '../temporary-index.js';
 import { parseTreeChanges, type TreeChange } from '../tree-changes.js';
 import { LITERAL_PATHSPECS, SNAPSHOT_TIMEOUT_MS, checkpointGit, errorLineOf } from './run.js';
 import type { Target } from './target.js';
 
-/** A submodule or a nested repository, of which a tree holds only the commit's name. */
+/** The mode of a submodule or a nested repository, of which a tree contains only the commit's id. */
 export const GITLINK_MODE = '160000';
-/** What git says of a nested repository without a commit. It then goes on with the other files. */
+/** Git's error for a nested repository without a commit. All other files are added nevertheless. */
 const NO_COMMIT = /^error: '(.+)\/' does not have a commit checked out$/;
-/** An agent's temporary file was there when git listed the folder, and gone when git came to read it. */
+/** Git's error for a file that was deleted after git had listed it, such as an agent's temporary one. */
 const FILE_GONE = /^(?:fatal: unable to stat|error: open\().*No such file or directory$/m;
 const MAX_ATTEMPTS = 10;
 
-/** Records files and links as they are on disk, also those that are ignored or that git is told not to look at. */
+/** Adds files and links as they are on disk, even if they are ignored or git was told not to check them. */
 export async function recordFiles(top: string, index: IndexEnvironment, paths: string[]): Promise<void> {
   const options = { env: index, input: joinWithZeros(paths), timeLimit: SNAPSHOT_TIMEOUT_MS };
-  await checkpointGit(top, ['update-index', '--force-remove', '-z', '--stdin'], options); // a mark can tell git not to look at a file
+  await checkpointGit(top, ['update-index', '--force-remove', '-z', '--stdin'], options); // removes marks that tell git not to check a file
   await checkpointGit(
     top,
     ['-c', 'core.safecrlf=false', 'update-index', '--add', '--remove', '--replace', '-z', '--stdin'],
@@ -24,7 +24,7 @@ export async function recordFiles(top: string, index: IndexEnvironment, paths: s
   );
 }
 
-/** Enters repositories without a commit as the others are, under an id that no commit has, so that a revert leaves them alone. */
+/** Adds repositories without a commit like other nested ones, with an id that no commit has, so that a revert leaves them alone. */
 async function addEmptyRepositories(top: string, index: IndexEnvironment, paths: string[]): Promise<void> {
   const id = (await checkpointGit(top, ['hash-object', '--stdin'])).trim();
   const input = joinWithZeros(paths.map(path => `${GITLINK_MODE} ${id}\t${path}`));
@@ -44,8 +44,8 @@ async function addFolder(target: Target, index: IndexEnvironment, attempt = 1): 
 }
 
 /**
- * What has to be recorded outside a linked subfolder. The ignore files above it, as a revert goes by the rules of then, and these hold
- * in the subfolder too. And files with a merge conflict, as git makes no tree while it has several versions of one.
+ * Files outside a linked subfolder that have to be saved as well: the .gitignore files above it, since a revert uses the rules of
+ * that time; and files with a merge conflict, since git creates no tree while a file has several versions.
  */
 async function outerFiles({ top, pathspec }: Target, index: IndexEnvironment): Promise<string[]> {
   if (pathspec === '.') return [];
@@ -54,7 +54,7 @@ async function outerFiles({ top, pathspec }: Target, index: IndexEnvironment): P
   return [...rules, ...versions.map(version => version.slice(version.indexOf('\t') + 1))];
 }
 
-/** Gives `work` an index that holds the folder's present state. */
+/** Calls `work` with an index of the folder's present state. */
 export const withSnapshot = <T>(target: Target, work: (index: IndexEnvironment) => Promise<T>): Promise<T> =>
   withIndexCopy(target.top, async index => {
     await addFolder(target, index);

@@ -1,4 +1,4 @@
-// A revert rewrites files, so the folder that the page names is accepted only inside a linked project folder.
+// A revert rewrites files, so a folder that the page names is accepted only inside a linked project folder.
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute, relative, sep } from 'node:path';
 import { isInside } from '../../../system/inside.js';
@@ -9,14 +9,14 @@ import { checkpointGit } from './run.js';
 export interface AllowedFolder {
   /** With every link resolved. */
   folder: string;
-  /** The linked folder, or the folder of worktrees, in which it lies. */
+  /** The linked folder, or the folder of worktrees, that contains it. */
   root: string;
 }
 
 export interface Target {
   /** The real path of the repository's top folder. */
   top: string;
-  /** What checkpoints cover of the repository: ".", or the linked folder when that is a subfolder. */
+  /** The part of the repository that checkpoints save: ".", or the linked folder if it is a subfolder. */
   pathspec: string;
 }
 
@@ -33,7 +33,7 @@ export async function allowedFolder(cwd: unknown, linkedFolders: string[]): Prom
   const root = linked.flatMap(real => [real, worktreesFolder(real)]).find(candidate => isInside(folder, candidate));
   if (root) return { folder, root };
 
-  // A project that is linked to a subfolder or a worktree has its task worktrees beside the main checkout.
+  // If a project is linked to a subfolder or a worktree, its task worktrees are beside the main checkout.
   for (const real of linked) {
     const repo = await repository(real);
     if (repo && isInside(folder, worktreesFolder(repo.mainRoot))) return { folder, root: worktreesFolder(repo.mainRoot) };
@@ -45,7 +45,7 @@ export async function checkpointTarget({ folder, root }: AllowedFolder): Promise
   const printed = await checkpointGit(folder, ['rev-parse', '--show-toplevel']).catch(() => null);
   if (printed === null) throw new Error((await repositoryProblem(folder)) ?? 'This folder is not a git repository.');
   const top = (await realFolder(printed.replace(/\n$/, ''))) ?? folder;
-  // The path is one line of the checkpoint's commit message.
+  // The path is stored in one line of the checkpoint's commit message.
   if (/[\r\n]/.test(top)) throw new Error('Checkpoints cannot be used in a folder whose path contains a line break.');
   const prefix = isInside(root, top) ? relative(top, root).replaceAll(sep, '/') : '';
   return { top, pathspec: prefix || '.' };

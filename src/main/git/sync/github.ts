@@ -1,4 +1,4 @@
-// A repository's pull requests, from as few calls of the GitHub CLI as it takes.
+// Reads a repository's pull requests with as few calls of the GitHub CLI as possible.
 import { sentenceOf } from '../../../contract/channel.js';
 import type { GithubOverview, OverviewPullRequest } from '../../../contract/reposync.js';
 import { SIGN_IN_UNCONFIRMED, type RepositoryFacts } from '../../../contract/taskgit.js';
@@ -20,13 +20,13 @@ const REASON_NO_ORIGIN = 'The origin remote is not a GitHub repository.';
 
 export interface GithubState {
   github: GithubOverview;
-  /** The pull requests of origin's branches, the newest first. */
+  /** The pull requests of origin's branches, newest first. */
   pulls: OverviewPullRequest[];
 }
 
 const isOpen = ({ state }: OverviewPullRequest): boolean => state === 'OPEN' || state === 'DRAFT';
 
-/** Older versions of the CLI write the year 1 for a time that has not come. */
+/** Older versions of the CLI write the year 1 for a time that is not set. */
 function timeOf(value: unknown): number | null {
   const time = Date.parse(textOf(value));
   return time > 0 ? time : null;
@@ -51,7 +51,7 @@ const unavailable = (reason: string, account: string | null): GithubState => ({
   pulls: [],
 });
 
-/** The newest, and older ones that are still open: in a busy repository, a hundred others may have been made since. */
+/** Reads the newest pull requests, and all open ones: in a busy repository, an open one may be older than the newest hundred. */
 async function pullRequestRows(repo: RepositoryFacts): Promise<unknown[]> {
   async function list(state: 'all' | 'open'): Promise<unknown[]> {
     const which = [...repoFlag(repo), '--state', state, '--limit', String(PR_LIST_LIMIT)];

@@ -1,4 +1,4 @@
-// Git Sync only reads. Apart from a fetch it changes nothing in a clone: it never pulls, pushes, merges or deletes.
+// Git Sync only reads. Except for a fetch, it changes nothing in a clone: it never pulls, pushes, merges or deletes.
 import { sentenceOf } from '../../../contract/channel.js';
 import type { Handlers } from '../../../contract/channels.js';
 import type { LinkedRepo, RepoOverview } from '../../../contract/reposync.js';
@@ -12,7 +12,7 @@ import { githubState, pullRequestOf } from './github.js';
 import { currentState, defaultBranchState, localBranches, remoteOnlyBranches } from './local.js';
 import { buildSuggestions, type OverviewFacts } from './suggestions.js';
 
-/** When each repository's overview was last built, by its root. */
+/** The setting for the time of each repository's last overview, by its root. */
 const SEEN_SETTING = 'repoSyncSeen';
 const MAX_SEEN_REPOS = 50;
 
@@ -25,7 +25,7 @@ interface RepoSyncOptions {
   now: () => number;
 }
 
-/** One that git cannot read is listed too, so that its overview can say why. */
+/** Includes a repository that git cannot read, so that its overview can say why. */
 async function linkedRepository(folder: string): Promise<Pick<RepositoryFacts, 'root' | 'mainRoot' | 'github'> | null> {
   const repo = await repository(folder);
   if (repo) return repo;
@@ -43,10 +43,10 @@ export function repoSyncHandlers({ settings, folders, now }: RepoSyncOptions): H
 
   async function buildOverview(known: RepositoryFacts): Promise<RepoOverview> {
     const { root } = known;
-    const askedAt = now(); // what is merged while the fetch goes on is new the next time
-    const onGithub = githubState(known, numberOf(seenTimes()[root]) ?? 0, askedAt); // need not wait for the fetch
+    const askedAt = now(); // what is merged during the fetch is new the next time
+    const onGithub = githubState(known, numberOf(seenTimes()[root]) ?? 0, askedAt); // this can run during the fetch
     const fetchError = await fetchFailure(known);
-    const repo = (await repository(root)) ?? known; // origin may have renamed its default branch
+    const repo = (await repository(root)) ?? known; // origin's default branch may have been renamed
     const { mainRoot: _, ...shownRepo } = repo;
     const fetchedAt = fetchError ? null : now();
 

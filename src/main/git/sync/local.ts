@@ -1,4 +1,4 @@
-// Where a clone stands against origin, as far as it knows. A read that fails gives its empty value.
+// How a clone compares with origin, as far as the clone knows. What cannot be read is empty.
 import { sentenceOf } from '../../../contract/channel.js';
 import type { BranchRow, CurrentBranchState, RepoOverview, WorkingTreeCounts } from '../../../contract/reposync.js';
 import type { StatusEntry } from '../../../contract/taskgit.js';
@@ -16,7 +16,7 @@ const ROW_FIELDS = ['refname:lstrip=2', 'upstream:short', 'upstream:track', 'com
 
 export interface Clone {
   root: string;
-  /** Origin's default branch; null when the clone lacks it. */
+  /** Origin's default branch; null if the clone does not have it. */
   defaultRef: string | null;
 }
 
@@ -72,7 +72,7 @@ const parseTrack = (track: string) => ({
 export async function localBranches(clone: Clone): Promise<Omit<BranchRow, 'pr'>[]> {
   const { root } = clone;
   const format = ROW_FIELDS.map(field => `%(${field})`).join('%00');
-  // The checked-out branch comes first, or it would be missing where all the others are newer.
+  // The checked-out branch comes first. Otherwise it would be missing if all others are newer.
   const sorted = ['--sort=-committerdate', '--sort=-HEAD', `--count=${MAX_BRANCHES}`];
   const args = ['for-each-ref', ...sorted, `--format=${format}`, 'refs/heads'];
   const [listing, worktrees] = await Promise.all([gitOutput(root, args), listWorktrees(root).catch(() => [])]);

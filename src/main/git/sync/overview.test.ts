@@ -8,7 +8,7 @@ import { openSettings } from '../../settings.js';
 import { gitInfo } from '../info.js';
 import { repoSyncHandlers } from './handlers.js';
 
-/** The sign-in of gh is remembered for a minute. */
+/** The result of gh's sign-in check is kept for a minute. */
 beforeEach(() => void vi.setSystemTime(Date.now() + 61_000));
 
 function gitSync(links: Record<string, string>, now = Date.now) {
@@ -129,7 +129,7 @@ test('what is merged while the overview is put together is new in the next one',
   const start = Date.now();
   fix.mergedAt = new Date(start + 1500).toISOString();
   let time = start;
-  const { overview } = gitSync({ shop: repo.folder }, () => (time += 1000)); // each look at the clock takes a second
+  const { overview } = gitSync({ shop: repo.folder }, () => (time += 1000)); // each call takes a second
   await overview();
   expect((await overview()).github.recentlyMerged).toMatchObject([{ number: 1, isNew: true }]);
 });

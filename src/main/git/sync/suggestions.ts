@@ -1,4 +1,4 @@
-// Git Sync's advice, worked out from the overview alone.
+// Git Sync's suggestions, which depend only on the overview.
 import { counted } from '../../../contract/counted.js';
 import { SUGGEST, type RepoOverview, type SuggestionCode, type SyncSuggestion } from '../../../contract/reposync.js';
 
@@ -30,7 +30,7 @@ function currentSuggestions({ current, repo, branches, github }: OverviewFacts):
 
   if (aheadOfDefault) {
     const hasPullRequest = branches.some(row => row.name === branch && row.pr);
-    // Without its upstream, a branch has most likely been merged.
+    // If the upstream no longer exists, the branch was most likely merged.
     if (!upstream && !gone)
       suggest(
         SUGGEST.PUSH_OPEN_PR,
@@ -65,13 +65,13 @@ function branchSuggestions({ branches, current, repo }: OverviewFacts): SyncSugg
       return [{ code: SUGGEST.DELETE_BRANCH, branch: name, text: `Delete local branch ${name}: ${why}.` }];
     }
     if (!upstream || gone || !ahead) return [];
-    // Origin refuses to take a push until its own commits are merged.
+    // Origin refuses a push until its own commits are merged.
     if (behind) return [{ code: SUGGEST.PULL, branch: name, text: pullText(name, behind, upstream) }];
     return [{ code: SUGGEST.PUSH, branch: name, text: pushText(name, ahead, upstream) }];
   });
 }
 
-/** Most urgent first: the checkout and its branch, the default branch, then the others. */
+/** Most urgent first: the checked-out branch, the default branch, then the others. */
 export const buildSuggestions = (overview: OverviewFacts): SyncSuggestion[] => [
   ...currentSuggestions(overview),
   ...defaultSuggestions(overview),

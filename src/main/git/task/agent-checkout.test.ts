@@ -69,7 +69,7 @@ test('a deleted worktree is made again, unless it is locked as one on an absent 
   expect(checkoutAt(path).read('b.txt')).toBe('b');
 
   rmSync(path, { recursive: true });
-  mkdirSync(path); // as a program does that has a cache there
+  mkdirSync(path); // some programs create such a folder for a cache
   expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ path, branch: BRANCH });
   expect(checkoutAt(path).read('b.txt')).toBe('b');
 
@@ -124,7 +124,7 @@ test('a worktree is found again after its repository, or the folder above both, 
   renameSync(join(moved, 'shop'), join(moved, 'store'));
   expect(await ensureTaskWorktree(join(moved, 'store'), task)).toEqual(again);
   expect(checkoutAt(again.path).git('status', '--porcelain')).toBe('?? draft');
-  renameSync(moved, parent); // where the test's end deletes it
+  renameSync(moved, parent); // so that the test's end deletes it
 });
 
 test.each<[string, string, (worktree: Checkout) => unknown]>([
@@ -198,14 +198,14 @@ test("a task keeps its branch whatever its title and its project are called, and
   expect(await ensureTaskWorktree(repo.folder, task)).toEqual(first);
   await expect(createBranch(repo.folder, ofOtherServer, { name: BRANCH })).rejects.toThrow('belongs to another task');
 
-  // One that was made by hand becomes the task's once it is named for it.
+  // A branch that was created by hand becomes the task's once it has the task's name.
   const third = { taskUniqId: 'u9', taskKey: 'WEB-9', caseNo: 9, title: 'Basket' };
   repo.git('branch', 'basket-fix');
   await expect(createBranch(repo.folder, third, { name: 'main' })).rejects.toThrow('main is the default branch');
   const named = await createBranch(repo.folder, third, { name: 'basket-fix' });
   expect(await ensureTaskWorktree(repo.folder, third)).toEqual(named);
 
-  // A look at a task does not make a branch its own.
+  // Only looking at a task does not make a branch its own.
   repo.git('branch', 'WEB-8-search');
   const older = { taskUniqId: 'u8', taskKey: 'WEB-8', caseNo: 8, title: 'Search' };
   expect(await taskGitState(repo.folder, older)).toMatchObject({ branch: { name: 'WEB-8-search' } });
@@ -251,10 +251,10 @@ test("a branch starts from origin's newest base, or from the local one that orig
   colleague.git('push');
   for (const options of [{ name: '@{-1}' }, { name: '-x' }, { base: 'a..b' }])
     await expect(createBranch(repo.folder, task, options)).rejects.toThrow('That is not a valid branch name.');
-  expect(repo.git('rev-parse', 'origin/main')).toBe(newest); // nothing was fetched for them
+  expect(repo.git('rev-parse', 'origin/main')).toBe(newest); // they did not cause a fetch
   await createBranch(repo.folder, task, { name: 'from-origin', worktree: false });
   expect(repo.git('rev-parse', 'from-origin')).toBe(newer);
-  // A plain `git push` must not lead to the base.
+  // A plain `git push` must not push to the base.
   expect(repo.git('config', '--get-regexp', 'merge$')).toBe('branch.main.merge refs/heads/main');
 
   repo.git('fetch', '--quiet');
@@ -332,7 +332,7 @@ test("a new branch starts from origin's default branch, whatever that is called 
   const newest = origin.commit('After the new name');
   expect(await startOf(1)).toBe(newest);
 
-  // Offline, in a clone that was put together by hand, the only branch of origin is it.
+  // Offline, in a clone that was set up by hand, origin's only branch is taken for the default one.
   clone.git('remote', 'set-head', 'origin', '--delete');
   clone.git('remote', 'set-url', 'origin', join(at.folder, 'gone'));
   expect(await startOf(2)).toBe(newest);
@@ -389,7 +389,7 @@ test("an agent's checkout follows origin unless that would touch the user's file
   await origin.merge(await origin.open({ title: 'Login', head: 'feature/web-7', author: 'bob' }), 'SQUASH');
   expect(await ensureTaskWorktree(repo.folder, task)).toEqual({ path: repo.folder, branch: 'main', merged: true });
 
-  // The task was opened again, and the next agent needs what the first one does there.
+  // The task was opened again, and the next agent needs the first one's work.
   const fourth = worktree.commit('After the merge');
   expect(await headAfterStart()).toBe(fourth);
 });

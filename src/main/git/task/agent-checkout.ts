@@ -16,12 +16,12 @@ import { assertTask, branchKey } from './naming.js';
 import { isOutgrown } from './state.js';
 import { createTaskWorktree } from './worktree.js';
 
-/** A second start would otherwise be sent into a worktree whose files are still being written. */
+/** Otherwise a second start could use a worktree whose files are still being written. */
 const oneStartAtATime = createKeyedQueue();
 
 /**
- * Whether the task's branch is done with. It is not when the task was opened again and has new commits there, nor when GitHub
- * cannot be asked: then the agent goes to the branch.
+ * Whether the task's branch is finished. It is not if the task was opened again and has new commits there. If GitHub cannot be
+ * asked, the agent also goes to the branch.
  */
 async function branchMerged(repo: RepositoryFacts, branch: string): Promise<boolean> {
   const pr = await pullRequestFor(repo, branch).catch(() => null);
@@ -29,18 +29,18 @@ async function branchMerged(repo: RepositoryFacts, branch: string): Promise<bool
 }
 
 /**
- * Brings a checkout up to what was pushed from elsewhere. One with changed files, or a diverged one, stays as it is. So does one
- * with a new file that the merge would replace, for which git refuses it.
+ * Updates a checkout to what was pushed from elsewhere. Nothing happens if files have changed there, if the branches have
+ * diverged, or if the merge would replace an untracked file.
  */
 async function fastForward(checkout: string, branch: string): Promise<void> {
   if (await hasTrackedChanges(checkout).catch(() => true)) return;
-  // By default a merge replaces an ignored file, such as a local .env, with one that the new commits bring.
+  // By default, a merge would replace an ignored file, such as a local .env, by one from the new commits.
   await run('git', checkout, ['merge', '--ff-only', '--no-overwrite-ignore', originRef(branch)], NETWORK_TIMEOUT_MS);
 }
 
 async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity, isUnread: boolean): Promise<AgentCheckout> {
   const { root } = repo;
-  const fetched = await fetchOrigin(root, branchKey(task)); // offline, the clone goes on with what it has
+  const fetched = await fetchOrigin(root, branchKey(task)); // offline, what the clone has is used
   const { list, branch } = await findTaskBranch(root, task);
   if (!branch) {
     const { branch: made, path } = await createBranch(root, task, {}, fetched);
@@ -48,11 +48,11 @@ async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity, isUnread
   }
   const { name } = branch;
   if (await branchMerged(repo, name)) return { path: root, branch: await currentBranch(root), merged: true };
-  // An agent that is open in the checkout takes up new settings at once, and one in a restored tab at the next start.
+  // An agent that is open in the checkout applies new settings at once, and one in a restored tab at its next start.
   const unread = isUnread && branch.remote && (await unreadSettings(repo, originRef(name)));
   if (unread) return { path: root, branch: name, unread };
 
-  // Asking GitHub takes a while, in which the user may have switched branches.
+  // Meanwhile the user may have switched branches, since asking GitHub takes a while.
   const checkout = await checkoutOf(root, { ...list, current: await currentBranch(root) }, branch);
   if (checkout) {
     if (branch.remote) await fastForward(checkout, name);
@@ -64,8 +64,8 @@ async function agentCheckout(repo: RepositoryFacts, task: TaskIdentity, isUnread
 }
 
 /**
- * The checkout of the task's branch, made when there is none; once its pull request is merged, the project's own folder.
- * With `isUnread`, nothing is checked out that the user has to read first.
+ * Returns the checkout of the task's branch, which is created if it is missing. If the pull request is merged, returns the
+ * project's own folder. With `isUnread`, nothing is checked out that the user has to read first.
  */
 export async function ensureTaskWorktree(folder: string, task: TaskIdentity, isUnread = false): Promise<AgentCheckout> {
   assertTask(task);

@@ -1,11 +1,11 @@
-// Which task a branch belongs to. Titles and the short names of projects change, and with them the name that a task's branch would
-// have. So git's settings hold the task's own id beside the branch, and git renames or deletes that entry along with the branch.
+// Which task a branch belongs to. The names of tasks and projects change, so a branch cannot always be found by its name. Git's
+// settings therefore contain the task's id for each branch. Git renames or deletes such an entry with its branch.
 import type { TaskIdentity } from '../../../contract/task.js';
 import { run, runRaw, splitAtZeros } from '../run.js';
 
 const ENTRY = 'quorvelTask';
 
-/** From branch to the uniq id of its task. Most branches have no entry. */
+/** The uniq ids of tasks, by branch. Most branches have no entry. */
 export type BranchOwners = ReadonlyMap<string, string>;
 
 export async function branchOwners(root: string): Promise<BranchOwners> {
@@ -19,6 +19,6 @@ export async function branchOwners(root: string): Promise<BranchOwners> {
   );
 }
 
-/** Never fails. While another git has locked the settings, the branch goes without an entry, and is found by its name. */
+/** Never fails. If another git process has locked the settings, the branch gets no entry, and is found by its name. */
 export const rememberOwner = async (root: string, branch: string, { taskUniqId }: TaskIdentity): Promise<void> =>
   void (await run('git', root, ['config', `branch.${branch}.${ENTRY}`, taskUniqId]));

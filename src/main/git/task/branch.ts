@@ -1,4 +1,4 @@
-// From a project's folder and a task to the branch and its checkout. Neither is ever taken from the page.
+// Finds the branch and the checkout of a task in a project's folder. The page never names them.
 import type { TaskIdentity } from '../../../contract/task.js';
 import type { BranchList, RepositoryFacts } from '../../../contract/taskgit.js';
 import { branches } from '../branches.js';
@@ -13,22 +13,22 @@ export const NO_TASK_BRANCH = 'No branch exists for this task yet.';
 export interface CheckoutTarget {
   repo: RepositoryFacts;
   branch: TaskBranch | null;
-  /** Null when the branch is checked out nowhere. */
+  /** Null if the branch is not checked out anywhere. */
   checkout: string | null;
 }
 
-/** The local branch, or origin's copy when there is none. */
+/** The local branch, or origin's if there is none. */
 export const refOf = ({ name, local }: TaskBranch): string => (local ? localRef(name) : originRef(name));
 
 export async function checkoutOf(root: string, { current }: BranchList, branch: TaskBranch): Promise<string | null> {
-  // In a submodule git lists its git folder in place of the checkout, so the inspected checkout is asked first.
+  // For a submodule, git lists its git folder instead of the checkout, so the current checkout is checked first.
   if (current === branch.name) return root;
   return branch.local ? worktreeOf(root, branch.name) : null;
 }
 
 interface ShownCheckout {
   folder: string | null;
-  /** Git is in the middle of a rebase or a bisect of the branch there. Agents and commits have to wait for its end. */
+  /** Git is in the middle of a rebase or a bisect of the branch there. Agents and commits have to wait until that has ended. */
   isUnfinished: boolean;
 }
 
@@ -46,7 +46,7 @@ export interface FoundBranch {
   branch: TaskBranch | null;
 }
 
-/** Fails when git cannot list the branches, as an agent would then start anew beside the task's real one. */
+/** Fails if git cannot list the branches. Otherwise an agent would start a new branch, although the task has one. */
 export async function findTaskBranch(root: string, task: TaskIdentity): Promise<FoundBranch> {
   const [list, owners] = await Promise.all([branches(root), branchOwners(root)]);
   return { list, owners, branch: taskBranch(list, task, owners) };

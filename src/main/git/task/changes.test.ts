@@ -347,8 +347,8 @@ test("a folder's facts keep the letters of a path and the tab in a subject, what
 test('another process adds and commits 200 times while the app keeps reading the repository', { timeout: 300_000 }, async () => {
   const names = Array.from({ length: 100 }, (_, n) => `file-${n}`);
   const repo = taskRepository(filesOf(names, name => name));
-  // A file that is written over with its own text makes a reading git want to refresh the index, for which it would take the
-  // lock. No file is ever cut short, which would make a git that has mapped it crash.
+  // When a file is overwritten with its own text, a reading git process wants to refresh the index and lock it. No file is ever
+  // truncated, since that would crash a git process that has mapped it.
   const touch = 'for f in file-*; do printf %s $f 1<> $f; done';
   const script = `for n in $(seq 200); do ${touch}; echo $n >> count; git add count && git commit -qm $n || exit 1; done`;
   const writer = { done: false };

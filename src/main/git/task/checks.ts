@@ -27,7 +27,7 @@ function checkOf(row: unknown): PullRequestCheck {
   };
 }
 
-/** Reads the checks with versions of the CLI whose `pr checks` knows no JSON, such as Debian's. */
+/** For versions of the CLI whose `pr checks` has no JSON output, such as Debian's. */
 async function rowsFromRollup(repo: RepositoryFacts, number: number): Promise<unknown[]> {
   const output = await gh(repo.root, ['pr', 'view', String(number), ...repoFlag(repo), '--json', 'statusCheckRollup']);
   return listOf(recordOf(jsonOf(output))['statusCheckRollup']).map(entry => {
@@ -38,7 +38,7 @@ async function rowsFromRollup(repo: RepositoryFacts, number: number): Promise<un
 
 async function checkRows(repo: RepositoryFacts, number: number): Promise<unknown[]> {
   const args = ['pr', 'checks', String(number), ...repoFlag(repo), '--json', PR_CHECK_FIELDS];
-  // The exit status says nothing here: it is a failure also when a check has failed or still runs.
+  // The exit status is of no use here: it also reports a failure if a check has failed or is still running.
   const { stdout, stderr } = await run('gh', repo.root, args, NETWORK_TIMEOUT_MS);
   const rows = jsonOf(stdout);
   if (Array.isArray(rows)) return rows;

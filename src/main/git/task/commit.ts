@@ -1,4 +1,4 @@
-// Lists a task's uncommitted files, and commits the chosen ones and nothing else, whatever is staged.
+// Lists a task's uncommitted files, and commits exactly the chosen ones, whatever else is staged.
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sentenceOf } from '../../../contract/channel.js';
@@ -36,13 +36,13 @@ export async function taskStatus(folder: string, task: TaskIdentity): Promise<Ta
 
 const noChanges = (path: string) => new Error(`${path} has no uncommitted changes. Refresh and try again.`);
 
-/** Git lists a submodule as changed also where only its own files are, which no commit of this repository can hold. */
+/** Git also lists a submodule as changed if only its own files are, which a commit of this repository cannot contain. */
 async function nothingToCommit(checkout: string, path: string): Promise<Error> {
   const isFolder = (await lstat(join(checkout, path)).catch(() => null))?.isDirectory();
   return isFolder ? new Error(`${path} is a repository of its own. Commit its changes there first.`) : noChanges(path);
 }
 
-/** What of git's status the page has chosen. A file has two entries when git shall no longer track it but it lies there as a new one. */
+/** The chosen entries of git's status. A file that git is to stop tracking, but that stays on the disk, has two. */
 function chosenEntries(status: StatusEntry[], { paths, removals }: CommitInput): StatusEntry[] {
   const removed = new Map(status.filter(isStagedRemoval).map(entry => [entry.path, entry]));
   const others = new Map(status.filter(entry => !isStagedRemoval(entry)).map(entry => [entry.path, entry]));
@@ -59,18 +59,18 @@ function chosenEntries(status: StatusEntry[], { paths, removals }: CommitInput):
 
 const isDeleted = (entry: StatusEntry): boolean => isStagedRemoval(entry) || entry.worktree === 'D';
 
-/** What the entries do to the branch. */
+/** What the entries change in the branch. */
 function changesOf(entries: StatusEntry[]): CommitChoice {
   const moved = entries.filter(({ index, worktree }) => index === 'R' || worktree === 'R');
   const [deleted, present] = [entries.filter(isDeleted), entries.filter(entry => !isDeleted(entry))];
   return {
     removed: [...deleted.map(({ path }) => path), ...moved.flatMap(({ oldPath }) => oldPath ?? [])],
-    written: present.filter(({ worktree }) => worktree !== ' ').map(({ path }) => path.replace(/\/$/, '')), // as of a repository
+    written: present.filter(({ worktree }) => worktree !== ' ').map(({ path }) => path.replace(/\/$/, '')), // a nested repository ends with a slash
     staged: present.filter(({ worktree }) => worktree === ' ').map(({ path }) => path),
   };
 }
 
-/** No branch can hold a file and a folder of the same name. */
+/** A branch cannot contain a file and a folder with the same name. */
 function assertPlaceIsFree(status: StatusEntry[], { removed, written, staged }: CommitChoice): void {
   const [goes, added] = [new Set(removed), new Set([...written, ...staged])];
   const stays = new Set(changesOf(status).removed.filter(path => !goes.has(path)));
@@ -82,10 +82,10 @@ function assertPlaceIsFree(status: StatusEntry[], { removed, written, staged }: 
   if (clash) throw new Error(`${clash.path} cannot be committed without ${clash.other}. Choose both.`);
 }
 
-/** Git would take the chosen files for all that the merge has brought, and drop the rest. Of a revert it would forget the message. */
+/** With chosen files, git would drop everything else that a merge has brought, and forget the message of a revert. */
 async function assertNoMerge(checkout: string, branch: string): Promise<void> {
   const merging = await Promise.all(['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'].map(ref => refExists(checkout, ref)));
-  const isOnBranch = (await currentBranch(checkout)) === branch; // not so during a rebase
+  const isOnBranch = (await currentBranch(checkout)) === branch; // false during a rebase
   if (merging.includes(true) || !isOnBranch)
     throw new Error('Git is in the middle of a merge here, which has to be committed as a whole. Finish it in a terminal.');
 }
@@ -101,7 +101,7 @@ export async function taskCommit(folder: string, task: TaskIdentity, input: Comm
   assertPlaceIsFree(status, choice);
   await assertNoMerge(checkout, branch.name);
   const made = await commitExactly(checkout, choice, message);
-  if (made === HEAD_MOVED) return taskCommit(folder, task, input); // maybe to another branch, so all is looked at anew
+  if (made === HEAD_MOVED) return taskCommit(folder, task, input); // the branch may be another one now, so everything is checked again
   if (made === null) throw await nothingToCommit(checkout, [...input.removals, ...input.paths][0]!);
 
   const commit = await git(checkout, ['rev-parse', '--short', made]);

@@ -10,18 +10,18 @@ import { findTaskBranch } from './branch.js';
 import { assertTask, newBranchFor, unclaimedName } from './naming.js';
 import { createTaskWorktree, trackingOf } from './worktree.js';
 
-/** How long origin is asked after a failed fetch. If the network hangs, that fetch has already taken its full time. */
+/** How long origin is asked after a failed fetch. If the network hangs, the fetch has already taken its full time. */
 const SECOND_TRY_MS = 20_000;
 
-/** Whether a plain fetch brings the branch. In a clone of a single branch it brings no other. */
+/** Whether a plain fetch updates the branch. In a clone of a single branch, it updates no other. */
 async function isFollowed(root: string, branch: string): Promise<boolean> {
   const { stdout } = await run('git', root, ['config', '--get-all', 'remote.origin.fetch']);
   return ['*', branch].some(name => stdout.includes(`${localRef(name)}:`));
 }
 
 /**
- * Origin's copy of the base, freshly fetched. Offline, or when origin lacks it, what the clone has.
- * `fetched` says how a plain fetch has just ended, if there was one.
+ * The commit at which a new branch begins: origin's base, freshly fetched. When offline, or if origin does not have the base, the
+ * clone's. `fetched` says whether the last plain fetch has succeeded, if there was one.
  */
 async function startPoint(repo: RepositoryFacts, base: string, fetched?: boolean): Promise<string> {
   const { root } = repo;
@@ -40,8 +40,8 @@ async function startPoint(repo: RepositoryFacts, base: string, fetched?: boolean
 }
 
 /**
- * Every checkout that exists keeps its branch and its files. A branch that a colleague has pushed under this name goes on from
- * there, as one that starts anew could never be pushed.
+ * Creates the task's branch. Existing checkouts keep their branch and files. If a colleague has pushed a branch with this name,
+ * the new one continues it, as it could otherwise never be pushed.
  */
 export async function createBranch(
   folder: string,
@@ -56,7 +56,7 @@ export async function createBranch(
     if (!(await validBranchName(folder, typed))) throw new Error('That is not a valid branch name.');
   if (unclaimedName(name, task, owners) !== name) throw new Error(`The branch ${name} belongs to another task.`);
 
-  // Only after a fetch is it certain which branch is the default, and what colleagues have pushed.
+  // Only a fetch makes certain which branch is the default, and what colleagues have pushed.
   const isFetched = fetched ?? (await fetchOrigin(folder, name));
   const repo = await requireRepository(folder);
   const { branch: known } = await findTaskBranch(repo.root, task);
@@ -67,7 +67,7 @@ export async function createBranch(
   const start = (await refExists(repo.root, pushed)) ? pushed : await startPoint(repo, base, isFetched);
   if (worktree) {
     const { path } = await createTaskWorktree(repo.root, { ...task, branchName: name }, start);
-    await rememberOwner(repo.root, name, task); // also of a branch that was there before
+    await rememberOwner(repo.root, name, task); // also if the branch existed already
     return { branch: name, path };
   }
   await git(repo.root, ['branch', ...trackingOf(name, start), name, start]);

@@ -1,4 +1,4 @@
-// What a task has changed: a list of files and one diff text, both within bounds however large the change is.
+// What a task has changed, as a list of files and one diff text. Both are limited, however large the change is.
 import type { TaskIdentity } from '../../../contract/task.js';
 import type { ChangedFile, TaskDiffResult } from '../../../contract/taskgit.js';
 import { DIFF_COMMAND, MAX_DIFF_BYTES, wholeFilesOf } from '../diff-text.js';
@@ -21,7 +21,7 @@ function parseNumstat(output: string): Map<string, LineCounts> {
   for (let at = 0; at < fields.length; at++) {
     const [, added, removed, ownPath] = /^(\d+|-)\t(\d+|-)\t(.*)$/s.exec(fields[at]!) ?? [];
     if (!added) continue;
-    const path = ownPath || fields[(at += 2)]!; // a rename has its old and its new path in the next two fields
+    const path = ownPath || fields[(at += 2)]!; // for a rename, the next two fields are the old and the new path
     counts.set(path, { additions: Number(added) || 0, deletions: Number(removed) || 0, binary: added === '-' });
   }
   return counts;
@@ -40,7 +40,7 @@ function changedFiles(nameStatus: string, counts: Map<string, LineCounts>, trunc
   return files;
 }
 
-/** When the first file alone passes the cap, its whole lines are kept. */
+/** If even the first file exceeds the limit, its complete lines are kept. */
 const trimToFiles = (text: string): string => wholeFilesOf(text) || text.slice(0, text.lastIndexOf('\n') + 1);
 
 async function trackedChanges(folder: string, range: string[], index?: IndexEnvironment): Promise<Changes> {
@@ -58,7 +58,7 @@ async function trackedChanges(folder: string, range: string[], index?: IndexEnvi
 
 async function workingChanges(checkout: string): Promise<Changes> {
   const [tracked, paths] = await Promise.all([
-    // `git diff` locks the index to refresh it even where optional locks are turned off.
+    // `git diff` locks the index to refresh it, even if optional locks are turned off.
     withIndexCopy(checkout, index => trackedChanges(checkout, ['HEAD'], index)),
     untrackedPaths(checkout),
   ]);
@@ -70,7 +70,7 @@ async function workingChanges(checkout: string): Promise<Changes> {
   };
 }
 
-/** Any mode but "branch" counts as "working". */
+/** Every mode except "branch" counts as "working". */
 export async function taskDiff(folder: string, task: TaskIdentity, askedMode: string): Promise<TaskDiffResult> {
   const { repo, branch, checkout } = await taskCheckout(folder, task);
   const mode = askedMode === 'branch' ? 'branch' : 'working';

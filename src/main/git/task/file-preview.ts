@@ -1,4 +1,4 @@
-// One file of a task's branch, for the preview: as it lies in the checkout, or as it was committed.
+// One file of a task's branch for the preview, from the checkout or from the last commit.
 import { PREVIEW_MAX_BYTES, TOO_LARGE_MESSAGE } from '../../../contract/data.js';
 import type { TaskIdentity } from '../../../contract/task.js';
 import type { RepoFilePreview } from '../../../contract/taskgit.js';
@@ -43,7 +43,7 @@ async function readRefFile(root: string, ref: string, path: string): Promise<Buf
   return bytes;
 }
 
-/** The mode "branch" reads what was committed; any other reads the checkout, with its uncommitted edits. */
+/** The mode "branch" reads the last commit. Every other mode reads the checkout, with its uncommitted changes. */
 export async function taskFilePreview(
   folder: string,
   task: TaskIdentity,

@@ -24,7 +24,7 @@ const mergeOf = (origin: Repository) => ({
   deleteRemote: true,
 });
 
-/** The sign-in of gh is remembered for a minute. */
+/** The result of gh's sign-in check is kept for a minute. */
 const letSignInGoStale = () => void vi.setSystemTime(Date.now() + 61_000);
 beforeEach(letSignInGoStale);
 
@@ -52,7 +52,7 @@ test.each([
 
 test('a pull request is opened after a push, lists its checks and is merged; only its branch goes', async () => {
   const { folder, repo, origin } = await branchWithWork();
-  vi.stubEnv('GH_HOST', 'github.company.test'); // where the user mostly works
+  vi.stubEnv('GH_HOST', 'github.company.test'); // the host that the user works with most
   await expect(createPullRequest(folder, { ...input, title: ' ' })).rejects.toThrow('Give the pull request a title.');
   expect(await createPullRequest(folder, input)).toMatchObject({ number: 1, title: 'Login', base: 'main', state: 'OPEN' });
   origin.pulls[0]!.checks = [

@@ -16,7 +16,7 @@ import { repoFlag, repository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, gh, run } from '../run.js';
 import { isPositiveInteger } from './naming.js';
 
-/** Older versions of gh do not know it. */
+/** Older versions of gh do not have this option. */
 const MATCH_HEAD = '--match-head-commit';
 const COMMIT_ID = /^[0-9a-f]{40,64}$/;
 
@@ -26,7 +26,7 @@ async function githubRepository(folder: string): Promise<RepositoryFacts> {
   return repo;
 }
 
-/** What was asked for has happened by now, so a failure to read it back must not look like its failure. */
+/** Reads the result of an operation that has succeeded. If this fails, the operation must not look as if it had failed. */
 const readBack = (repo: RepositoryFacts, head: string) => pullRequestFor(repo, head).catch(() => null);
 
 export async function createPullRequest(folder: string, input: PullRequestInput): Promise<PullRequestView | null> {
@@ -42,18 +42,18 @@ export async function createPullRequest(folder: string, input: PullRequestInput)
   return readBack(repo, head);
 }
 
-/** The lease keeps a branch that holds more than what was merged. A failure goes unreported. */
+/** Deletes the branch only if it contains nothing but the merged commits. A failure is not reported. */
 async function deleteOnOrigin(repo: RepositoryFacts, { head, headSha }: PullRequestView): Promise<void> {
   const { root } = repo;
   if (!(await validBranchName(root, head))) return;
-  // GitHub would close the pull requests that are to be merged into this branch.
+  // GitHub would close the pull requests that are based on this branch.
   const into = await gh(root, ['pr', 'list', ...repoFlag(repo), '--base', head, '--json', 'number']).catch(() => '');
   if (into !== '[]') return;
   const lease = headSha ? [`--force-with-lease=${localRef(head)}:${headSha}`] : [];
   await run('git', root, ['push', ...lease, 'origin', '--delete', localRef(head)], NETWORK_TIMEOUT_MS);
 }
 
-/** Fails when the pull request has commits that were pushed after this one. */
+/** Fails if newer commits were pushed to the pull request. */
 async function mergeUpTo(headSha: string, { root }: RepositoryFacts, pullRequest: string[], method: MergeMethod): Promise<void> {
   const merge = ['pr', 'merge', ...pullRequest, `--${method}`];
   if ((await gh(root, ['pr', 'merge', '--help'])).includes(MATCH_HEAD)) {
@@ -67,7 +67,7 @@ async function mergeUpTo(headSha: string, { root }: RepositoryFacts, pullRequest
   await gh(root, merge);
 }
 
-/** The local branch and its worktree stay. */
+/** Keeps the local branch and its worktree. */
 export async function mergePullRequest(folder: string, input: MergeInput): Promise<PullRequestView | null> {
   const repo = await githubRepository(folder);
   if (!isPositiveInteger(input.number)) throw new Error('Unknown pull request.');
@@ -76,7 +76,7 @@ export async function mergePullRequest(folder: string, input: MergeInput): Promi
   await mergeUpTo(input.headSha, repo, [...repoFlag(repo), String(input.number)], method);
 
   const pr = input.branch ? await readBack(repo, input.branch) : null;
-  // With a merge queue the CLI succeeds without merging, and deleting the branch would close the pull request.
+  // With a merge queue, the CLI succeeds before the merge. Deleting the branch would then close the pull request.
   if (input.deleteRemote && pr?.number === input.number && pr.state === 'MERGED') await deleteOnOrigin(repo, pr);
   return pr;
 }

@@ -18,7 +18,7 @@ import { countChanges } from '../status.js';
 import { findTaskBranch, refOf, shownCheckoutOf } from './branch.js';
 import { assertTask, newBranchFor, type TaskBranch } from './naming.js';
 
-/** Names in each of the page's lists of branches. */
+/** How many names are in each of the page's lists of branches. */
 const MAX_BRANCHES = 300;
 
 const forPage = ({ local, remote, current }: BranchList): BranchList => ({
@@ -40,13 +40,13 @@ async function branchState(root: string, list: BranchList, branch: TaskBranch): 
 
 const NO_PULL_REQUEST = { pr: null, prError: null, isOutgrown: false };
 
-/** Whether the branch has commits that its merged pull request lacks, as when the task was opened again. */
+/** Whether the branch has commits that are missing in its merged pull request, as when the task was opened again. */
 export async function isOutgrown(repo: RepositoryFacts, branch: string, { state, headSha }: PullRequestView): Promise<boolean> {
   if (state !== 'MERGED' || !headSha) return false;
   const { root } = repo;
   const tip = (await refExists(root, localRef(branch))) ? localRef(branch) : originRef(branch);
   const missing = async () => (await aheadBehind(root, tip, headSha)).ahead;
-  // GitHub's "Update branch" makes a commit that the clone may not know.
+  // GitHub's "Update branch" creates a commit that the clone may not have.
   if ((await missing()) === null) await fetchFailure(repo, headSha);
   return (await missing()) !== 0;
 }
@@ -66,11 +66,11 @@ async function githubStateIn(repo: RepositoryFacts, branch: string | undefined):
   return { gh, ...pullRequest };
 }
 
-/** Fails outside any repository. What GitHub cannot tell is null. */
+/** Fails outside a repository. What GitHub cannot tell is null. */
 export const branchGithubState = async (folder: string, branch: string): Promise<BranchGithubState> =>
   githubStateIn(await requireRepository(folder), branch);
 
-/** Fails for an unknown task, for an unreadable repository, and when git cannot list its branches or worktrees. */
+/** Fails for an unknown task, for an unreadable repository, and if git cannot list its branches or worktrees. */
 export async function taskLocalState(folder: string | null, task: TaskIdentity): Promise<TaskLocalState> {
   if (!folder) return { folder: null, repo: null };
   assertTask(task);
@@ -90,7 +90,7 @@ export async function taskLocalState(folder: string | null, task: TaskIdentity):
   };
 }
 
-/** The task's local state and what GitHub knows, for which it may have to wait. */
+/** The task's local state, and that on GitHub, for which it may have to wait. */
 export async function taskGitState(folder: string | null, task: TaskIdentity): Promise<TaskGitState> {
   const state = await taskLocalState(folder, task);
   return state.repo ? { ...state, ...(await githubStateIn(state.repo, state.branch?.name)) } : state;

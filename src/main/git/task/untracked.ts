@@ -1,4 +1,4 @@
-// Shows untracked files as new ones, without adding them to the index.
+// Shows untracked files as new ones in a diff, without adding them to the index.
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ChangedFile } from '../../../contract/taskgit.js';
@@ -17,7 +17,7 @@ export interface Changes {
 
 const ESCAPES: Record<string, string> = { '"': '"', '\\': '\\', '\t': 't', '\n': 'n', '\r': 'r' };
 
-/** In double quotes with C escapes where git would write it so. */
+/** Writes a path as git does: in double quotes with C escapes, if necessary. */
 function quoted(path: string): string {
   // oxlint-disable-next-line no-control-regex
   const escaped = path.replace(/[\x00-\x1f\x7f"\\]/g, c => `\\${ESCAPES[c] ?? c.charCodeAt(0).toString(8).padStart(3, '0')}`);
@@ -37,7 +37,7 @@ export async function untrackedPaths(checkout: string): Promise<string[]> {
   return splitAtZeros(await gitOutput(checkout, ['ls-files', '--others', '--exclude-standard', '-z']));
 }
 
-/** `budget` is the number of characters that their diff text may take. */
+/** `budget` is the maximum number of characters for the diff text. */
 export async function untrackedChanges(checkout: string, paths: string[], budget: number): Promise<Changes> {
   const changes: Changes = { files: [], diff: '', truncated: paths.length > MAX_UNTRACKED_FILES };
   const found = await Promise.all(

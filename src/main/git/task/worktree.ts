@@ -1,4 +1,4 @@
-// Gives a task a working copy of its own beside the repository. Only local git is used: nothing is fetched or pushed.
+// Creates a task's own worktree beside the repository. This is done locally: nothing is fetched or pushed.
 import { existsSync } from 'node:fs';
 import { lstat, readFile, readdir, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
@@ -16,14 +16,14 @@ import { branchOwners, rememberOwner, type BranchOwners } from './branch-owner.j
 import { assertTask, newBranchFor, usableKey, withOwnId } from './naming.js';
 
 const GIT_TIMEOUT_MS = 30_000;
-/** The checkout of a large repository takes minutes on Windows. */
+/** On Windows, checking out a large repository takes minutes. */
 const WORKTREE_ADD_TIMEOUT_MS = 600_000;
 /** Git for Windows cannot handle long worktree paths. */
 const FOLDER_NAME_MAX = 24;
 
 export const NO_LINKED_FOLDER = 'Link a code folder to this project first.';
 
-/** By common git folder. Two adds at once would both fail, and each would roll the other back. */
+/** By the common git folder. Two adds at the same time would both fail, and each would undo the other. */
 const oneAddAtATime = createKeyedQueue();
 
 async function isOccupied(path: string): Promise<boolean> {
@@ -36,16 +36,16 @@ async function isOccupied(path: string): Promise<boolean> {
   );
 }
 
-/** Only git's plain "no" counts, for a branch taken as new is deleted when the add fails. */
+/** Only git's plain "no" counts, since a new branch is deleted if the add fails. */
 async function isNewBranch(root: string, branch: string): Promise<boolean> {
   const args = ['rev-parse', '--verify', '--quiet', localRef(branch)];
   return (await runRaw('git', root, args, { timeLimit: GIT_TIMEOUT_MS })).code === 1;
 }
 
-/** Git would make the base the upstream, and then advise whoever runs `git push` to push the task's work to it. */
+/** Otherwise git would make the base the upstream, and `git push` would suggest pushing the task's work there. */
 export const trackingOf = (branch: string, start: string): string[] => (start === originRef(branch) ? [] : ['--no-track']);
 
-/** Forgetting a missing worktree deletes what was staged there, and without a branch its commits lose their only name. */
+/** Forgetting a missing worktree deletes what was staged there. Without a branch, its commits could not be found any more. */
 async function canBeForgotten(commonFolder: string, { path, branch }: Worktree): Promise<boolean> {
   const folders = await readdir(join(commonFolder, 'worktrees')).catch(() => []);
   for (const name of folders) {
@@ -58,7 +58,7 @@ async function canBeForgotten(commonFolder: string, { path, branch }: Worktree):
   return false;
 }
 
-/** A worktree that was deleted is made again where it was. One of another task with the same key stays that task's. */
+/** A deleted worktree is created again in the same place. One that belongs to another task with the same key is left alone. */
 function placeOf({ taskUniqId }: TaskIdentity, branch: string, wanted: string, listed: Worktree[], owners: BranchOwners): string {
   const earlier = listed.find(other => other.branch === branch && isInside(other.path, dirname(wanted)));
   if (earlier) return earlier.path;
@@ -67,7 +67,7 @@ function placeOf({ taskUniqId }: TaskIdentity, branch: string, wanted: string, l
   return owner && owner !== taskUniqId ? withOwnId(wanted, taskUniqId) : wanted;
 }
 
-/** Whatever lies in the folder is left alone, be it a cache or a worktree in which an agent has switched the branch. */
+/** Fails if there is anything in the folder, be it a cache, or a worktree in which an agent has switched the branch. */
 async function assertFree(path: string, entry: Worktree | undefined, commonFolder: string): Promise<void> {
   if (await isOccupied(path)) {
     const isWorktree = entry && existsSync(join(path, '.git'));
@@ -81,8 +81,8 @@ async function assertFree(path: string, entry: Worktree | undefined, commonFolde
 }
 
 /**
- * Whether a failed add has made the worktree all the same, and only a hook failed after it, as one does that finds no npm. Git keeps a
- * new worktree locked until all of its files are there, and removes it when that fails.
+ * Whether a failed add has created the worktree nevertheless, and only a hook has failed, for example because it did not find
+ * npm. Git keeps a new worktree locked until all its files are there, and removes it if that fails.
  */
 async function isComplete(root: string, path: string): Promise<boolean> {
   if (!existsSync(join(path, '.git'))) return false; // git may still list a worktree that was deleted
@@ -90,12 +90,12 @@ async function isComplete(root: string, path: string): Promise<boolean> {
   return (await listWorktrees(root)).some(other => other.path === made && !other.locked);
 }
 
-/** `listed` may hold the branch or the folder, but only for worktrees that are gone. Answers whether the branch is new. */
+/** Worktrees in `listed` that have the branch or the folder must be missing on disk. Returns whether the branch is new. */
 async function addWorktree(root: string, listed: Worktree[], path: string, branch: string, start: string): Promise<boolean> {
   const gone = listed.filter(other => other.branch === branch || other.path === path);
   const locked = gone.find(other => other.locked);
   if (locked) throw new Error(`${locked.path} is locked as a worktree, and not there, like one on a disk that is not connected.`);
-  // Only here, for it would also check out a branch that a rebase elsewhere is about to move.
+  // Used only here: it would also check out a branch that a rebase elsewhere is going to move.
   const force = gone.length > 0 ? ['--force'] : [];
 
   const isNew = await isNewBranch(root, branch);
@@ -105,7 +105,7 @@ async function addWorktree(root: string, listed: Worktree[], path: string, branc
     return isNew;
   } catch (error) {
     if (await isComplete(root, path).catch(() => false)) return isNew;
-    // An interrupted add leaves its worktree locked, which takes the second --force.
+    // An interrupted add leaves its worktree locked. The second --force removes it nevertheless.
     await run('git', root, ['worktree', 'remove', '--force', '--force', path], GIT_TIMEOUT_MS);
     if (isNew) await run('git', root, ['branch', '-D', branch], GIT_TIMEOUT_MS);
     throw error;
@@ -113,13 +113,13 @@ async function addWorktree(root: string, listed: Worktree[], path: string, branc
 }
 
 interface WorktreeOptions {
-  /** Without it the branch gets the task's generated name. */
+  /** The default is the task's generated name. */
   branchName?: string;
-  /** Without it the folder is called by the task's key, or else like the branch. */
+  /** The default is the task's key, or else the branch's name. */
   folderName?: string;
 }
 
-/** Reuses the worktree that holds the branch, which may be the main checkout. `start` counts only for a new branch. */
+/** Uses an existing worktree with the branch, which may be the main checkout. `start` matters only for a new branch. */
 export async function createTaskWorktree(
   repoFolder: string,
   task: TaskIdentity & WorktreeOptions,
