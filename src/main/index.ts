@@ -1,4 +1,4 @@
-// The app's entry. It holds only what starts the browser: everything else loads while that takes its time.
+// The app's entry. It contains only what starts the browser. Everything else is loaded while the browser starts.
 import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -14,7 +14,7 @@ const root = fileURLToPath(new URL('../../..', import.meta.url));
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string };
 const argv = process.argv.slice(2);
 const userDataDir = argv.find(a => a.startsWith('--user-data-dir='))?.slice('--user-data-dir='.length);
-/** APPIMAGE counts only in a packaged build: a terminal may have inherited it from another program. */
+/** APPIMAGE counts only in a packaged build, since a terminal may have inherited it from another program. */
 const appImage = process.platform === 'linux' && existsSync(join(root, FEED_CONFIG_FILE)) ? process.env['APPIMAGE'] : undefined;
 const icon = join(root, 'ui/out/icon.png');
 
@@ -30,11 +30,11 @@ const launcher = {
     : [
         process.execPath,
         fileURLToPath(import.meta.url),
-        ...(userDataDir ? [`--user-data-dir=${resolve(userDataDir)}`] : []), // or a link would reach an instance with another profile
+        ...(userDataDir ? [`--user-data-dir=${resolve(userDataDir)}`] : []), // otherwise a link would reach an instance with another profile
       ],
-  icon: appImage ? 'quorvel' : icon, // a packaged build's own icon file may be gone once the process has ended
+  icon: appImage ? 'quorvel' : icon, // a packaged build's icon file may no longer exist once the process has ended
 };
-/** The demo, and whoever else only tries the app, leaves the desktop's entries and links as they are. */
+/** False for the demo, for example, which must not change the desktop's entries and links. */
 const joinsDesktop = !argv.includes('--no-desktop-entry');
 const platform = createPlatform({
   ...(joinsDesktop && { launcher }),
@@ -80,5 +80,5 @@ await subjects?.carryOn();
 
 /** By then the first window has its data. */
 const LOAD_MCP_AFTER_MS = 5000;
-// The bridge loads this for the first agent. After a new build it would no longer fit the modules that run.
+// The bridge needs this for the first agent. After a new build, the file would no longer match the running modules.
 setTimeout(() => void import('./bridge/mcp.js').catch(() => {}), LOAD_MCP_AFTER_MS).unref();

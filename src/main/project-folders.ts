@@ -11,25 +11,25 @@ import { withOwnId } from './git/task/naming.js';
 import type { Settings } from './settings.js';
 
 const SETTING = 'projectFolders';
-/** The linked folders in which a repository was seen. */
+/** The setting with the linked folders that have contained a repository. */
 const REPOSITORIES_SETTING = 'repositoryFolders';
-/** From the name of a task's working folder or workspace session to the task's uniq id. */
+/** The setting with the uniq ids of tasks, by the names of their working folders and workspace sessions. */
 const TASK_NAMES_SETTING = 'taskNames';
 const TASK_FOLDERS_DIR = 'agent-tasks';
 const TASK_FOLDER_MAX = 60;
 
 export interface FolderResolution {
-  /** Null when nothing usable is linked. */
+  /** Null if no usable folder is linked. */
   folder: string | null;
-  /** Why a linked folder is of no use just now. */
+  /** Why a linked folder cannot be used now. */
   missing?: string;
-  /** The linked folder that the one repository in it has just replaced. */
+  /** The linked folder, if the app has just replaced it by the one repository that is in it. */
   detectedFrom?: string;
-  /** Main checkouts found in a linked folder that is no repository itself. */
+  /** The main checkouts in a linked folder that is not a repository itself. */
   candidates?: string[];
 }
 
-/** A disk may not be connected, so this is another case than a project without a folder. */
+/** The disk may not be connected, so this differs from a project without a folder. */
 export const missingFolder = (folder: string): string =>
   `The project's code folder ${folder} is ${existsSync(folder) ? 'empty, though it held a repository' : 'not there'}. Connect its disk, or link another folder in the Git section of a task.`;
 
@@ -49,7 +49,7 @@ export function createProjectFolders(options: {
   }
   const repositoryFolders = () => listOf(settings.get(REPOSITORIES_SETTING)).map(textOf);
 
-  /** Whoever links a folder that was emptied means it as it is now. */
+  /** If the user links a folder that has been emptied, its earlier repository no longer matters. */
   function link(projectKey: string, folder: string): void {
     settings.set({
       [SETTING]: { ...projectFolders(), [projectKey]: folder },
@@ -57,7 +57,7 @@ export function createProjectFolders(options: {
     });
   }
 
-  /** The folder that the user has linked to a project, which may be gone by now. */
+  /** The folder that the user has linked to a project. It may no longer exist. */
   function linkedFolder(projectKey: string): string | undefined {
     const links = projectFolders();
     return Object.hasOwn(links, projectKey) ? links[projectKey] : undefined;
@@ -68,7 +68,7 @@ export function createProjectFolders(options: {
     return folder && existsSync(folder) ? folder : null;
   }
 
-  /** While a disk is not connected, the folder where it appears is there all the same, and empty. */
+  /** While a disk is not connected, its mount folder still exists and is empty. */
   const hasLostRepository = async (folder: string): Promise<boolean> =>
     repositoryFolders().includes(folder) && (await readdir(folder).catch(() => null))?.length === 0;
 
@@ -81,16 +81,16 @@ export function createProjectFolders(options: {
       if (!known.includes(folder)) settings.set({ [REPOSITORIES_SETTING]: [...known, folder] });
       return { folder };
     }
-    // A repository that git cannot read just now must not lose its link to one that lies in it, such as a submodule.
+    // A repository that git cannot read now must not be replaced by one that is inside it, such as a submodule.
     if (await repositoryProblem(folder)) return { folder };
     const candidates = (await repositoriesBelow(folder)).map(found => found.root);
     const [only] = candidates;
     if (only === undefined || candidates.length > 1) return { folder, candidates };
-    if (projectFolder(projectKey) === folder) link(projectKey, only); // or the user has linked another one meanwhile
+    if (projectFolder(projectKey) === folder) link(projectKey, only); // the user may have linked another folder meanwhile
     return { folder: only, detectedFrom: folder };
   }
 
-  /** The first task that asks for a name keeps it. Numbers repeat in other projects, and keys on the other server. */
+  /** A name belongs to the first task that asks for it. Numbers also exist in other projects, and keys on the other server. */
   function taskName(name: string, taskUniqId: string): string {
     const owners = recordOf(settings.get(TASK_NAMES_SETTING));
     const owner = Object.hasOwn(owners, name) ? owners[name] : undefined;
@@ -124,7 +124,7 @@ export function createProjectFolders(options: {
       return folder;
     },
 
-    /** Where agents work on a task whose project has no folder, so that they stay out of the home folder. */
+    /** The folder for agents on a task whose project has none. It keeps them out of the home folder. */
     taskFolder(taskKey: string, taskUniqId: string): string {
       const name = taskKey.replace(/[^A-Za-z0-9_-]/g, '-').replace(/^-+|-+$/g, '');
       const folder = join(options.dataDir, TASK_FOLDERS_DIR, taskName(name.slice(0, TASK_FOLDER_MAX) || 'task', taskUniqId));

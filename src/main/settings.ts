@@ -1,13 +1,13 @@
-// What the app remembers from one run to the next: one JSON object in a file that the user may edit.
+// The app's settings, which are stored as a JSON object in a file. The user may edit that file.
 import { readFileSync } from 'node:fs';
 import { isRecord } from '../contract/values.js';
 import { createFileSaver } from '../system/file-saver.js';
 import { putAside } from '../system/put-aside.js';
 
 export interface Settings {
-  /** The value may be anything, for people edit the file: readers test it and have a default. Never change it in place. */
+  /** The value may have any type, since users can edit the file. Check it, and use a default if necessary. Never change it in place. */
   get(key: string): unknown;
-  /** Replaces whole values; one that is undefined is removed. The next `get` sees it. */
+  /** Replaces whole values. Undefined removes a value. The next `get` returns the new one. */
   set(patch: Record<string, unknown>): void;
 }
 
@@ -20,7 +20,7 @@ function read(file: string): Record<string, unknown> {
     if ((e as NodeJS.ErrnoException).code === 'ENOENT') return {};
     reason = e;
   }
-  // The file is cut off or badly edited. It is kept under another name, since the user may want it back.
+  // The file is incomplete or was edited badly. It is renamed, not deleted, since the user may want it back.
   console.warn('[settings] the settings cannot be read, so the app starts anew', reason);
   try {
     console.warn(`[settings] the old file is now ${putAside(file)}`);

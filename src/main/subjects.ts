@@ -1,4 +1,4 @@
-// Makes the subjects of the main process in order, and hands each what it needs.
+// Creates the subjects of the main process in the right order, and gives each what it needs.
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { sourceOf } from '../contract/data.js';
@@ -62,7 +62,7 @@ import { WORKBENCH_PAGE, createWorkbench } from './windows/workbench.js';
 
 const isSignedIn = (settings: Settings) => settings.get('signedIn') === true;
 
-/** What the app remembers, and so which page it will show first. */
+/** Opens the app's settings, and so finds out which page it will show first. */
 export function openMemory(dataDir: string) {
   const saver = createFileSaver();
   process.once('exit', saver.finish);
@@ -75,17 +75,17 @@ interface Launch {
   platform: Platform;
   memory: ReturnType<typeof openMemory>;
   argv: string[];
-  /** The folder of the app's own files. */
+  /** The folder with the app's own files. */
   root: string;
   version: string;
-  /** The one file of a packaged build. */
+  /** The file of a packaged build. */
   appImage: string | undefined;
-  /** What starts the app again for a link; missing when the desktop's entries and links are to stay as they are. */
+  /** The command that starts the app for a link. Undefined if the desktop's entries and links are to stay as they are. */
   command: string[] | undefined;
   icon: string;
 }
 
-/** Runs while the browser makes the first window. */
+/** Runs while the browser creates the first window. */
 export function createSubjects({ platform, memory, argv, root, version, appImage, command, icon }: Launch) {
   const { app, channels, sessions, system } = platform;
   const dataHome = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
@@ -95,7 +95,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   // Settings
   const { saver, settings } = memory;
   const pageValues = openPageValues(join(app.dataDir, 'page-values.db'), saver);
-  /** Read at each use, so that a change of server counts at once. */
+  /** Read again at each use, so that a change of the server counts at once. */
   function serverOrigin(): string {
     try {
       return normalizeServerUrl(String(settings.get('serverUrl') ?? ''));
@@ -103,7 +103,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
       return defaultServer;
     }
   }
-  /** False when the address is not one for the system's programs, or there is none that opens it. */
+  /** False if the address must not be opened by the system's programs, or if none of them opens it. */
   const openExternalSafely = async (url: string) => isSafeExternalUrl(url) && system.openExternal(url);
 
   for (const pages of [platform.windows, platform.views])
@@ -193,7 +193,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     home: homedir(),
   });
 
-  // The agents' sessions, whoever started them
+  // The agents' sessions, whether the app or the user has started them
   const collector = createCollector({
     dataDir: app.dataDir,
     machine: { env: agents.env, home: homedir(), platform: process.platform },
@@ -263,8 +263,8 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   });
   workbench.onPageEnded(() => void terminals.killAllTerminals());
   app.onWillQuit(async () => {
-    await terminals.killAllTerminals(); // the app waits for those that ignore the hang-up
-    collector.stop(); // the agents in them have reported their end
+    await terminals.killAllTerminals(); // this includes terminals whose programs ignore the hang-up
+    collector.stop(); // only after the agents there have reported their end
   });
 
   // The QA runner
@@ -278,7 +278,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     now: Date.now,
   });
 
-  // Agents that a schedule or a link starts
+  // Agents that start by a schedule or a link
   const scheduler = createScheduler({
     settings,
     push,
@@ -295,14 +295,14 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   const startLinks = createStartLinks({ agents, collector, settings, dialogs: platform.dialogs });
   async function handleDeepLink(link: string): Promise<void> {
     if (!isLaunchLink(link)) return session.handleDeepLink(link);
-    await windows.focusExisting(); // the workbench stays where it is: whoever follows a link is in the browser
-    applyTracking(); // the app may just have been started by this link, which needs it
+    await windows.focusExisting(); // the workbench does not come to the front, since a user who follows a link is in the browser
+    applyTracking(); // the app may just have been started by this link, which needs tracking
     void startLinks.handleLaunchLink(link);
   }
 
   app.startAgain = () => {
     const program = appImage ? [appImage] : [process.execPath, ...process.execArgv, process.argv[1]!];
-    const rest = argv.filter(a => a !== findDeepLink(argv)); // the link has been followed already
+    const rest = argv.filter(a => a !== findDeepLink(argv)); // the link has been handled already
     void launch(program[0]!, [...program.slice(1), ...rest]);
   };
 
@@ -326,12 +326,12 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   });
 
   function info() {
-    // The page asks for this first, and then draws: meanwhile nobody waits for the look at thousands of sessions.
+    // The page needs this result before it can draw. Reading thousands of sessions starts only afterwards.
     setImmediate(applyTracking);
     return { platform: process.platform, version, serverOrigin: serverOrigin(), liveOrigin: liveServer };
   }
 
-  // Everything is made: now it is connected and started
+  // All subjects exist. Now they are connected and started
   if (command && appImage) void integrateAppImage({ appImage, icon, dataHome });
   else if (command) void system.registerScheme(PROTOCOL, command, icon);
 
@@ -401,12 +401,12 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
 
   const openFirstWindow = () => (isSignedIn(settings) ? session.showMain() : session.showSignIn());
 
-  /** What begins once the first window is open. */
+  /** Starts everything that can wait until the first window is open. */
   async function carryOn(): Promise<void> {
     const link = findDeepLink(argv);
     if (link) await handleDeepLink(link);
     app.onSecondInstance(async args => {
-      if (platform.windows.all().length === 0) await openFirstWindow(); // on macOS the app outlives its windows
+      if (platform.windows.all().length === 0) await openFirstWindow(); // on macOS, the app continues without windows
       const sent = findDeepLink(args);
       await (sent ? handleDeepLink(sent) : session.focusAny());
     });

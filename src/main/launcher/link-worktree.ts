@@ -17,12 +17,12 @@ export interface LinkTask {
   uniqId: string;
 }
 
-/** Reuses the task's worktree, whatever the title was when it was made, or adds one. Fails with git's words. */
+/** Reuses the task's worktree, even if the task had another title then, or adds one. Fails with git's error. */
 export async function ensureWorktree(root: string, { key, title, uniqId }: LinkTask): Promise<TaskWorktree> {
   const task = { taskUniqId: uniqId, taskKey: key, caseNo: /\d+$/.exec(key)?.[0], title, folderName: key };
   const { list, owners, branch: known } = await findTaskBranch(root, task);
   if (known) return createTaskWorktree(root, { ...task, branchName: known.name }, originRef(known.name));
-  // In a project without a short name the key is such as "#12", which no other branch carries.
+  // In a project without a short name the key is a number such as "#12", which is in no other branch's name.
   const earlier = list.local.find(name => !owners.has(name) && `${name}-`.startsWith(`${BRANCH_PREFIX}${key}-`));
   return createTaskWorktree(root, { ...task, branchName: earlier ?? unclaimedName(branchName(key, title), task, owners) });
 }

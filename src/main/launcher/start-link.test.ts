@@ -11,7 +11,7 @@ import { createStartLinks, isLaunchLink } from './start-link.js';
 
 const LOOKUP = { path: '/agent-board/api/v1/tasks/lookup' };
 
-/** `answers` are the user's, in order: a folder or null for a chooser, a label for a box with several buttons. */
+/** `answers` are the user's answers in order: a folder or null for a folder dialog, a label for a box with several buttons. */
 async function setUp(answers: (string | null)[] = [], { running = true, hasToken = true } = {}) {
   const home = newFolder();
   const bin = join(home, 'bin');

@@ -1,5 +1,5 @@
 // quorvel://agent/start?task=ABC-12&cli=codex starts an agent on a task in the user's own terminal. Any web page can open such a
-// link, so the user is always asked first, and nothing of the link itself reaches a path or a command line.
+// link. So the user is always asked first, and no part of the link itself gets into a path or a command line.
 import type { TaskWorktree } from '../../contract/taskgit.js';
 import { agentOf } from '../../contract/agent-tools.js';
 import { recordOf, textOf } from '../../contract/values.js';
@@ -18,10 +18,10 @@ import { openTerminal } from './user-terminal.js';
 const TASK_REF_PATTERN = /^[A-Za-z0-9-]{1,64}$/;
 /** The server's key, such as "3D-12" or "#12", becomes the name of a folder. */
 const SAFE_KEY_PATTERN = /^[^.\-/\\\p{Cc}][^/\\\p{Cc}]*$/u;
-/** This setting holds the repository that the user has chosen for each project, by the project's uniq id. */
+/** The setting with the repository that the user has chosen for each project, by the project's uniq id. */
 const REPOS_KEY = 'agentRepos';
 
-/** Links call each agent by its `key`. */
+/** Links name an agent by its `key`. */
 const DEFAULT_CLI = { key: 'claude_code', agent: agentOf('claude'), hooks: true, prompt: true };
 const CLIS = [
   DEFAULT_CLI,
@@ -32,7 +32,7 @@ const CLIS = [
 const START_BUTTON = 0;
 const CANCEL_BUTTON = 2;
 
-/** Ends the start with a box that shows its message. */
+/** Stops the start, and shows its message to the user. */
 class Refusal extends Error {}
 
 const refuseWith = (lead: string) => (error: unknown) => Promise.reject(new Refusal(`${lead}: ${reasonOf(error)}`));
@@ -48,7 +48,7 @@ export function isLaunchLink(link: string): boolean {
 
 type LinkedTask = Awaited<ReturnType<typeof lookUpTask>>;
 
-/** The server answers only with tasks that the user may see. */
+/** The server returns only tasks that the user may see. */
 async function lookUpTask(server: string, token: string, ref: string) {
   const { ok, status, json } = await deviceRequest(server, token, `/tasks/lookup?ref=${encodeURIComponent(ref)}`);
   if (status === 404) throw new Refusal(`Task ${ref} was not found, or you do not have access to it.`);
@@ -67,11 +67,11 @@ async function lookUpTask(server: string, token: string, ref: string) {
   };
 }
 
-/** The worktree's marker links every session in that folder to the task. */
+/** By the worktree's marker, every session in that folder is linked to the task. */
 async function prepareWorktree(root: string, task: LinkedTask, server: string): Promise<TaskWorktree> {
   const { key, uniqId, projectUniqId } = task;
   const worktree = await ensureWorktree(root, task);
-  const ref = key.startsWith('#') ? uniqId : key; // a bare number names no task outside its project
+  const ref = key.startsWith('#') ? uniqId : key; // a number alone does not identify a task outside its project
   await writeMarker(worktree.path, { task_ref: ref, task_uniq_id: uniqId, project_uniq_id: projectUniqId, server });
   return worktree;
 }
@@ -86,7 +86,7 @@ export interface StartLinkOptions {
 export function createStartLinks({ agents, collector, settings, dialogs }: StartLinkOptions) {
   const rememberedRepos = () => recordOf(settings.get(REPOS_KEY));
 
-  /** Answers null when the user cancels. */
+  /** Null when the user cancels. */
   async function chooseRepo({ projectUniqId, projectName }: LinkedTask): Promise<string | null> {
     for (;;) {
       const folder = await dialogs.openFolder({ title: `Choose the git repository for ${projectName}` });
@@ -101,7 +101,7 @@ export function createStartLinks({ agents, collector, settings, dialogs }: Start
     }
   }
 
-  /** Asks whether to start, and answers the repository in which to do so. Null when the user cancels. */
+  /** Asks whether to start, and returns the repository in which to do so. Null when the user cancels. */
   async function confirmedRepo(task: LinkedTask, label: string): Promise<string | null> {
     const remembered = textOf(rememberedRepos()[task.projectUniqId]);
     let root = (await topFolder(remembered)) ?? (await chooseRepo(task));
@@ -143,7 +143,7 @@ export function createStartLinks({ agents, collector, settings, dialogs }: Start
   }
 
   return {
-    /** Ends when the terminal is open, the user has cancelled, or a failure was shown or logged. */
+    /** Resolves when the terminal is open, the user has cancelled, or a failure was shown or logged. */
     async handleLaunchLink(link: string): Promise<void> {
       try {
         await start(new URL(link).searchParams);

@@ -23,7 +23,7 @@ test('a shell reads nothing into a folder or an argument', async () => {
   mkdirSync(cwd);
   const argv = ['sh', '-c', 'printf "%s|%s" "$PWD" "$0"', odd];
   const linux = (await commandOn('linux', [], cwd, argv)).args.at(-1)!;
-  // The string literals of AppleScript escape as those of JSON do.
+  // AppleScript and JSON escape strings in the same way.
   const mac = JSON.parse(/do script (.*)\n/.exec((await commandOn('darwin', [], cwd, argv)).args[1]!)![1]!) as string;
   for (const line of [linux, mac])
     expect((await run('/bin/sh', ['-c', line], { wholeEnv: { SHELL: 'true' } })).out).toBe(`${cwd}|${odd}`);

@@ -1,4 +1,4 @@
-// Opens the user's own terminal program with a command in it. Both outlive the app.
+// Opens the user's own terminal program with a command. Both continue to run when the app ends.
 import { dirname, isAbsolute, resolve, win32 } from 'node:path';
 import type { Command } from '../../system/command.js';
 import { isFolder } from '../../system/is-folder.js';
@@ -10,7 +10,7 @@ const LINUX_TERMINALS = ['x-terminal-emulator', 'gnome-terminal', 'konsole', 'xt
 
 const quotePosix = (argument: string): string => `'${argument.replaceAll("'", "'\\''")}'`;
 
-/** Quotes keep the command interpreter from acting on `&`, `|`, `^` and their like, but not on the characters refused here. */
+/** In quotes, the command interpreter ignores characters such as `&`, `|` and `^`, but not those that are refused here. */
 function quoteWindows(argument: string): string {
   if (argument.includes('"')) throw new Error('A launch argument contains a double quote, which cmd.exe cannot receive safely.');
   if (/[%\r\n]/.test(argument))
@@ -19,15 +19,15 @@ function quoteWindows(argument: string): string {
 }
 
 /**
- * A login shell sets the search path anew, so a program that is given by its path brings its folder along: under nvm, the Node.js
- * that runs it lies there too.
+ * A login shell sets a new search path. So for a program that is given by its path, the program's folder is added: with nvm, it
+ * also contains the Node.js that runs the program.
  */
 function posixLine([program = '', ...args]: readonly string[]): string {
   const folder = isAbsolute(program) ? `PATH=${quotePosix(dirname(program))}:"$PATH" ` : '';
   return folder + [program, ...args].map(quotePosix).join(' ');
 }
 
-/** The window stays open when the command has ended. `has` tells whether a program is installed. */
+/** The window stays open after the command has ended. `has` tells whether a program is installed. */
 export async function terminalCommand(
   cwd: string,
   argv: string[],
@@ -35,10 +35,10 @@ export async function terminalCommand(
   has: (program: string) => Promise<boolean>,
 ): Promise<Command> {
   if (platform === 'win32') {
-    // On Windows every program has the same search path, and `cmd` misreads a quoted path that comes before quoted arguments.
+    // On Windows, all programs have the same search path, and `cmd` fails to read a quoted path before quoted arguments.
     const [program = '', ...args] = argv;
     const shell = ['cmd', '/k', [win32.basename(program), ...args].map(quoteWindows).join(' ')];
-    // To Windows Terminal, a semicolon begins its next command.
+    // Windows Terminal takes a semicolon for the start of another command.
     if (await has('wt.exe')) return { file: 'wt.exe', args: ['-d', cwd, ...shell].map(arg => arg.replaceAll(';', '\\;')) };
     return { file: 'cmd.exe', args: ['/c', 'start', '""', '/D', quoteWindows(cwd), ...shell], verbatim: true };
   }

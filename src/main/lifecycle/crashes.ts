@@ -1,9 +1,9 @@
-// Crashes are written down; the workbench's page comes back by itself.
+// Logs crashes, and reloads the workbench's page after one.
 import type { App, AppWindow } from '../../platform/platform.js';
 import { describeError, type WriteMainLog } from './main-log.js';
 
 const CRASH_RELOAD_MIN_INTERVAL_MS = 30_000;
-/** A page that ended in these ways did not crash. */
+/** Pages that ended for these reasons did not crash. */
 const BENIGN_EXIT_REASONS = ['clean-exit', 'killed'];
 
 export function installCrashHandlers({
@@ -21,12 +21,12 @@ export function installCrashHandlers({
   now?: () => number;
 }): void {
   let lastCrashReloadAt = 0;
-  // Once nobody reads the output, printing an exception raises the next one, without end.
+  // If the output is closed, printing an exception would raise another one, without end.
   process.stderr.on('error', () => {});
   process.on('uncaughtException', e => {
     console.error('[main] uncaught exception', e);
     writeMainLog('uncaughtException', describeError(e));
-    if (!isUp()) process.exit(1); // an app without windows would only keep others from starting
+    if (!isUp()) process.exit(1); // without a window, this process would only keep the app from being started again
   });
   process.on('unhandledRejection', e => {
     console.error('[main] unhandled rejection', e);

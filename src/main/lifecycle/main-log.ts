@@ -1,4 +1,4 @@
-// The crash log: one line for each event that should not have happened.
+// The crash log, with one line for each unexpected event.
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
@@ -8,7 +8,7 @@ const MAIN_LOG_MAX_BYTES = 1024 * 1024;
 
 export type WriteMainLog = (label: string, detail: string) => void;
 
-/** Without the fields of an error, which can hold a password. */
+/** Leaves out the fields of an error, which may contain a password. */
 export const describeError = (e: unknown) => (e instanceof Error ? (e.stack ?? e.message) : String(e));
 
 export const openMainLog =

@@ -1,4 +1,4 @@
-// Asks before a quit, a new sign-in, or the closing or reloading of the workbench ends running work, and leaves no process behind.
+// Asks the user before a quit, a new sign-in, or the closing or reloading of the workbench ends running work. Then stops it.
 import { counted } from '../../contract/counted.js';
 import type { RunningCounts } from '../../contract/update.js';
 import type { App, AppWindow, Dialogs, Views } from '../../platform/platform.js';
@@ -7,11 +7,11 @@ const BUTTON_QUIT = 0;
 const BUTTON_CANCEL = 1;
 
 export interface RunningWork {
-  /** Chat turns whose process has not ended. */
+  /** Chat turns whose process is still running. */
   chats: number;
-  /** The terminals in which a program runs; an idle shell does not count. */
+  /** The terminals in which a program is running. An idle shell does not count. */
   terminals: { id: number; name: string }[];
-  /** Commits and pushes that have not ended. */
+  /** Commits and pushes that are still running. */
   commits: number;
 }
 
@@ -26,14 +26,14 @@ function describe({ chats, terminals, commits }: RunningWork): string {
     .join('\n');
 }
 
-/** What would end the work, in the words of the question. */
+/** What would end the work, as the question names it. */
 interface Ending {
   message: string;
   doing: string;
   button: string;
-  /** Commits and pushes end only with the app. */
+  /** Only these also end commits and pushes. */
   endsApp?: true;
-  /** What follows if the work goes on. */
+  /** What happens if the work continues. */
   otherwise?: string;
 }
 const QUIT: Ending = { message: 'Quit Quorvel?', doing: 'Quitting', button: 'Quit anyway', endsApp: true };
@@ -49,7 +49,7 @@ const SIGN_IN: Ending = {
 
 export type QuitGuard = ReturnType<typeof installQuitGuard>;
 
-/** A quit by force, as for an update that the user has chosen to install, asks nothing but stops the work too. */
+/** A forced quit, as for an update that the user has chosen to install, stops the work without asking. */
 export function installQuitGuard(options: {
   app: Pick<App, 'onBeforeQuit' | 'onWillQuit' | 'quit'>;
   dialogs: Pick<Dialogs, 'message' | 'showAgain'>;
@@ -58,15 +58,15 @@ export function installQuitGuard(options: {
   runningChatCount: () => number;
   busyTerminals: () => Promise<RunningWork['terminals']>;
   unfinishedCommits: () => number;
-  /** What these two have stopped no longer counts as running, even if it takes a while to end. */
+  /** What these two functions have stopped no longer counts as running, even if it takes a while to end. */
   stopAllChats: () => void;
   killAllTerminals: () => void;
 }) {
   const { app } = options;
-  /** The user has agreed to the quit, and is not asked again. */
+  /** The user has agreed to quit, and is not asked again. */
   let leaving = false;
   let asking: Ending | null = null;
-  /** A quit came while the question about the window was open. */
+  /** The user wanted to quit while the question about the window was open. */
   let pendingQuit = false;
 
   const runningWork = async (): Promise<RunningWork> => ({
@@ -79,7 +79,7 @@ export function installQuitGuard(options: {
     options.stopAllChats();
   }
 
-  /** The server's pages that hold unsaved text ask their user. */
+  /** Asks the user about pages of the server with unsaved text. */
   async function mayLeavePages(): Promise<boolean> {
     for (const view of options.views.all()) {
       if (!(await view.mayClose())) return false;
@@ -87,16 +87,16 @@ export function installQuitGuard(options: {
     return true;
   }
 
-  /** What is to be stopped, or null when the user wants it to go on. */
+  /** Returns what has to be stopped, or null if the user wants the work to continue. */
   async function agreed(
     { message, doing, button, endsApp, otherwise = '' }: Ending,
     parent: AppWindow | null,
   ): Promise<'nothing' | 'work' | null> {
     if (!(await mayLeavePages())) return null;
-    /** The question may be shown again hours later. */
+    /** Called each time the question is shown, which may be hours later. */
     const whatStops = async () => {
       const work = await runningWork();
-      if (!endsApp || !parent) work.commits = 0; // without a window, the user has agreed as it closed
+      if (!endsApp || !parent) work.commits = 0; // without a window, the user agreed when it was closed
       return describe(work);
     };
     if (!(await whatStops())) return 'nothing';
@@ -134,7 +134,7 @@ export function installQuitGuard(options: {
     stopWork();
   });
 
-  /** Stops the work before it answers true. */
+  /** Stops the work before it returns true. */
   async function mayEnd(window: AppWindow, ending: Ending): Promise<boolean> {
     if (leaving) return true;
     if (asking) {
@@ -155,7 +155,7 @@ export function installQuitGuard(options: {
     if (stopped === null || window.closed) return false;
     if (stopped === 'work') stopWork();
     if (quit) {
-      leaving = ending.endsApp === true; // that question has named all that ends
+      leaving = ending.endsApp === true; // the question has already named everything that will end
       void app.quit();
     }
     return true;
@@ -170,9 +170,9 @@ export function installQuitGuard(options: {
     },
     /** Whether the workbench window may close. */
     mayClose: (window: AppWindow) => mayEnd(window, CLOSE),
-    /** Whether its page may be loaded anew. The question can say what for. */
+    /** Whether its page may be reloaded. The message of the question can be replaced. */
     mayReload: (window: AppWindow, message = RELOAD.message) => mayEnd(window, { ...RELOAD, message }),
-    /** Whether it may make way for the sign-in window, after the server has ended the session. */
+    /** Whether it may be replaced by the sign-in window, after the server has ended the session. */
     maySignInAgain: (window: AppWindow) => mayEnd(window, SIGN_IN),
     isAsking: () => asking !== null,
     isAskingToSignIn: () => asking === SIGN_IN,

@@ -1,5 +1,5 @@
-// Carries out the bridge's browser tools in the preview. Every failure is one sentence that tells the agent what to do next.
-// A page can make a script answer anything, so its answers are read like any other outside data.
+// Runs the bridge's browser tools in the preview. Each error is one sentence that tells the agent what to do next. A page can
+// change the result of any script, so results are checked like other data from outside.
 import { BROWSER_LIMITS, isLocalPreviewUrl } from '../../contract/browser.js';
 import { sentenceOf } from '../../contract/channel.js';
 import type { Push } from '../../contract/channels.js';
@@ -14,7 +14,7 @@ import type { PreviewTabEntry, PreviewTabs } from './preview-tabs.js';
 
 const NAVIGATION_TIMEOUT_MS = 15_000;
 const SCRIPT_TIMEOUT_MS = 10_000;
-/** A script answers before the load that it sets off has begun. The page itself waits, since it may be slow to get there. */
+/** A script may return before the load that it has caused begins. So the page itself waits for a moment, since it may be slow. */
 const LOAD_BEGINS = 'new Promise(resolve => setTimeout(resolve, 50))';
 const SUMMARY_CHARS = 160;
 const TITLE_CHARS = 200;
@@ -32,25 +32,25 @@ async function inTime(work: Promise<unknown>): Promise<unknown> {
   return answer;
 }
 
-/** The browser's own error page, or what is left after a crash, is not the page that the agent asked for. */
+/** Fails if the view shows the browser's error page, or has crashed. */
 function assertLoaded({ failure }: View): void {
   if (failure) throw couldNotLoad(failure.url, failure.name);
 }
 
-/** A script that the agent wrote itself fails with its own error. */
+/** The error of a script that the agent has written is passed on. */
 async function runGiven(view: View, script: string): Promise<unknown> {
   assertLoaded(view);
   return inTime(view.run(script));
 }
 
-/** Told once. Nobody is asked while an agent clicks, and without this it would take the button for a dead one. */
+/** Reports a dialog once. It was cancelled because an agent was at work, which would otherwise think that its click did nothing. */
 function dialogOf(view: View) {
   const { cancelled } = view;
   view.cancelled = '';
   return cancelled && { dialog: `The page showed a dialog, which was cancelled: ${textUpTo(cancelled, DIALOG_CHARS)}` };
 }
 
-/** The app's own scripts fail only when their page has gone, or is not there yet. */
+/** The app's own scripts fail only if their page has gone, or is not there yet. */
 async function runScript(view: View, script: string, options?: { click: boolean }): Promise<unknown> {
   assertLoaded(view);
   const answer = view.run(script, options).catch(() => {
@@ -60,7 +60,7 @@ async function runScript(view: View, script: string, options?: { click: boolean 
 }
 
 async function settled(view: View): Promise<void> {
-  const begun = view.run(LOAD_BEGINS).catch(() => {}); // fails when the page has gone by then
+  const begun = view.run(LOAD_BEGINS).catch(() => {}); // fails if the page has gone by then
   await within(SCRIPT_TIMEOUT_MS, begun, null);
   if (!view.loading) return;
   let off = () => {};
@@ -71,7 +71,7 @@ async function settled(view: View): Promise<void> {
   off();
 }
 
-/** What loads anew has nothing to read for a moment, and a script ends with the page that it runs in. */
+/** Tries again after a load: while a page loads, there is nothing to read, and the load ends a running script. */
 async function readPage(view: View): Promise<unknown> {
   assertLoaded(view);
   const answer = await inTime(view.run(snapshotScript()).catch(() => null));
@@ -107,21 +107,21 @@ async function captureWithinLimits(view: View) {
 
 export interface BrowserAgentOptions {
   tabs: PreviewTabs;
-  /** Where the agent runs; empty outside the app's terminals. */
+  /** The terminal in which the agent runs; empty outside the app's terminals. */
   terminal: string;
   push: Push;
   evalEnabled: () => boolean;
 }
 
 export function createBrowserAgent({ tabs, terminal, push, evalEnabled }: BrowserAgentOptions): BrowserController {
-  /** Takes the target, and tells its tab what the agent is about to do there. */
+  /** Returns the tab on which the agent acts, and shows there what the agent is about to do. */
   function begin(summary: string, options?: { anyAddress: boolean }): PreviewTabEntry {
     const tab = tabs.target(terminal, options);
     void push('browser:activity', { tabId: tab.tabId, summary: cut(summary, SUMMARY_CHARS), at: Date.now(), stopped: false });
     return tab;
   }
 
-  /** Where a load has led. */
+  /** Waits for the end of a load, and returns where it has led. */
   async function arrival(view: View) {
     await settled(view);
     assertLoaded(tabs.target(terminal, { anyAddress: true }).view);
@@ -153,7 +153,7 @@ export function createBrowserAgent({ tabs, terminal, push, evalEnabled }: Browse
       const { view } = begin('Reading the page');
       const { title, text, refs: count, truncated } = recordOf(await readPage(view));
       const refs = Number.isInteger(count) ? Math.min(Number(count), BROWSER_LIMITS.maxRefs) : 0;
-      const late = dialogOf(view); // the page may ask a while after the click
+      const late = dialogOf(view); // the page may have opened it some time after the click
       const lines = [`Page: ${textUpTo(title, TITLE_CHARS)}`, `URL: ${view.url}`, `Elements: ${refs}`];
       lines.push(...(late ? [late.dialog] : []), '');
       lines.push(textUpTo(text, BROWSER_LIMITS.snapshotChars) || '(no visible content)');

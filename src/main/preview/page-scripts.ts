@@ -1,9 +1,9 @@
-// What the browser agent runs inside the previewed page. The functions are sent as text, so each uses nothing but its
-// arguments. They raise synthetic events only: the keyboard stays where the user has it.
+// The scripts that the browser agent runs in the previewed page. They are sent as text, so each function can use only its
+// arguments. They raise only synthetic events, so that the user keeps the keyboard focus.
 import { BROWSER_LIMITS } from '../../contract/browser.js';
 
 export const LABEL_CHARS = 80;
-/** Holds an element's number from one snapshot to the next. */
+/** The attribute with an element's reference, from one snapshot to the next. */
 const REF_ATTRIBUTE = 'data-qv-agent-ref';
 const MAX_NODES = 20_000;
 const WIDGET_ROLES = ['button', 'link', 'checkbox', 'radio', 'tab', 'menuitem', 'switch', 'option'];
@@ -22,7 +22,7 @@ const OUTLINE_RULES = {
   labelChars: LABEL_CHARS,
 };
 
-/** Any element, read as if it were a field: what it lacks is undefined. */
+/** An element that is read like a field. What it does not have is undefined. */
 type Control = HTMLElement & Partial<Pick<HTMLInputElement, 'labels' | 'type' | 'value' | 'checked' | 'disabled' | 'readOnly'>>;
 
 function outlinePage({ attribute, interactive, maxNodes, maxRefs, maxChars, labelChars }: typeof OUTLINE_RULES) {
@@ -54,7 +54,7 @@ function outlinePage({ attribute, interactive, maxNodes, maxRefs, maxChars, labe
     return `${role} ${JSON.stringify(clean(label, labelChars))}${extras.length > 0 ? ` (${extras.join(', ')})` : ''}`;
   }
 
-  /** Empty for an element that writes nothing. */
+  /** Empty if the element has no line of its own. */
   function lineOf(element: HTMLElement): string {
     const level = /^h([1-6])$/.exec(element.localName)?.[1];
     if (level) return `${'#'.repeat(Number(level))} ${clean(element.innerText, 160)}`;
@@ -88,7 +88,7 @@ function describeElement(control: Control, labelChars: number) {
   const steps: string[] = [];
   for (let at: Element | null = control; at && steps.length < 5; at = at.parentElement) {
     const { localName } = at;
-    const id = at.getAttribute('id'); // a form's `id` property is its field of that name, if it has one
+    const id = at.getAttribute('id'); // a form's `id` property may be its field with that name
     if (id) {
       steps.unshift(`#${CSS.escape(id)}`);
       break;
@@ -96,7 +96,7 @@ function describeElement(control: Control, labelChars: number) {
     const alike = [...(at.parentElement?.children ?? [])].filter(sibling => sibling.localName === localName);
     steps.unshift(alike.length > 1 ? `${localName}:nth-of-type(${alike.indexOf(at) + 1})` : localName);
   }
-  // The label goes to the agent and into the activity log, so it is never a password.
+  // The label goes to the agent and into the activity log, so it must never be a password.
   const value = control.type === 'password' ? '' : control.value;
   const label = control.getAttribute('aria-label') || control.innerText || value || control.getAttribute('placeholder') || '';
   return {
@@ -129,9 +129,9 @@ function clickElement(element: HTMLElement) {
 }
 
 export interface TypeOptions {
-  /** The text takes the place of what is there. */
+  /** Replaces the field's text. */
   clear: boolean;
-  /** Enter is pressed afterwards. */
+  /** Presses Enter afterwards. */
   submit: boolean;
 }
 
@@ -143,7 +143,7 @@ function typeInto(control: Control, { text, clear, submit }: TypeOptions & { tex
   control.focus();
 
   if (fieldType) {
-    // Frameworks put a setter of their own on the element, and take what passes through it for no input of the user.
+    // Frameworks replace this setter on the element, and do not take a value that was set by it for input of the user.
     Reflect.set(fieldType.prototype, 'value', clear ? text : control.value + text, control);
     for (const type of ['input', 'change']) control.dispatchEvent(new Event(type, { bubbles: true }));
   } else {
@@ -161,7 +161,7 @@ function typeInto(control: Control, { text, clear, submit }: TypeOptions & { tex
   return {};
 }
 
-/** The value becomes text inside the page: the browser hands over neither a circle nor a big integer. */
+/** Converts the value to text in the page, since the browser cannot return circular values or big integers. */
 async function evaluate(expression: string, maxChars: number): Promise<string> {
   // oxlint-disable-next-line no-eval -- running the agent's script is the job, once the user has allowed it
   const value: unknown = await (0, eval)(expression);
@@ -172,11 +172,11 @@ async function evaluate(expression: string, maxChars: number): Promise<string> {
   }
 }
 
-/** Values are written as JSON, so that no text can change what a script does. */
+/** Values are written as JSON, so that a text cannot change what a script does. */
 const call = <Args extends unknown[]>(script: (...args: Args) => unknown, ...args: Args) =>
   `(${script.toString()})(...${JSON.stringify(args)})`;
 
-/** Answers the element's description with what `act` answers, or that it is missing. */
+/** Returns the element's description together with the result of `act`, or that the element is missing. */
 const withElement = <Args extends unknown[]>(ref: number, act: (element: Control, ...args: Args) => object, ...args: Args) => `
   (element => element
     ? { ...(${describeElement.toString()})(element, ${LABEL_CHARS}), ...(${act.toString()})(element, ...${JSON.stringify(args)}) }

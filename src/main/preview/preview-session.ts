@@ -1,4 +1,4 @@
-// What sets the dev-server preview apart from the server's pages. Agents drive it, so it must not become a general browser.
+// Sets up a dev-server preview. Agents control it, so it must not become a general browser.
 import { PREVIEW_PARTITION, isLocalPreviewUrl } from '../../contract/browser.js';
 import type { View, ViewGuard, ViewSetup } from '../../platform/platform.js';
 
@@ -6,7 +6,7 @@ type OpenExternal = (url: string) => unknown;
 
 export const isPreviewContents = (view: View): boolean => view.cookieStore.partition === PREVIEW_PARTITION;
 
-/** Whatever leads elsewhere opens in the system browser. The guard has no `permission`, so the page gets none. */
+/** All other addresses open in the system's browser. Without a `permission` function, the page gets no permissions. */
 const guardPreviewWebview = (openExternalSafely: OpenExternal): ViewGuard => ({
   navigate(url, _, view) {
     const local = isLocalPreviewUrl(url);
@@ -19,6 +19,6 @@ const guardPreviewWebview = (openExternalSafely: OpenExternal): ViewGuard => ({
   },
 });
 
-/** How a preview that starts at this address is set up; null refuses it. */
+/** Returns how to set up a preview that starts at this address; null refuses it. */
 export const previewSession = (url: string, openExternalSafely: OpenExternal): ViewSetup | null =>
   isLocalPreviewUrl(url) ? { partition: PREVIEW_PARTITION, guard: guardPreviewWebview(openExternalSafely) } : null;

@@ -1,4 +1,4 @@
-// The preview tabs that are open, which of them agents act on, and which the user has taken away from them.
+// The open preview tabs: on which of them agents act, and which the user has taken away from them.
 import { randomUUID } from 'node:crypto';
 import { BROWSER_LIMITS, isLocalPreviewUrl, type AgentControl } from '../../contract/browser.js';
 import type { Push } from '../../contract/channels.js';
@@ -11,19 +11,19 @@ const TAB_ID_PATTERN = /^[\w-]{1,80}$/;
 const MAX_STOPPED_TABS = 100;
 const OPEN_TIMEOUT_MS = 15_000;
 const SOURCE_CHARS = 200;
-/** Begins the request of an agent that runs in no terminal. */
+/** The beginning of the id of a request from an agent outside the app's terminals. */
 const CHAT_REQUEST = 'chat-';
 
 export interface PreviewTabEntry {
   readonly tabId: string;
   readonly view: View;
-  /** Of the agent's call that opened the tab; empty when the user did. */
+  /** The id of the agent's request that opened the tab; empty if the user opened it. */
   readonly requestId: string;
   /** Oldest first. */
   readonly consoleLog: readonly ConsoleEntry[];
-  /** Of the element that was last clicked or typed into, for bug reports. */
+  /** The selector of the element that was last clicked or typed into, for bug reports. */
   lastSelector: string | null;
-  /** Such as "1280x720", at the last click. */
+  /** The size at the last click, such as "1280x720". */
   viewport: string | null;
   detach: Off;
 }
@@ -32,7 +32,7 @@ export interface PreviewTabsOptions {
   views: Pick<Views, 'get' | 'onOpening'>;
   getWorkbench: () => AppWindow | null;
   push: Push;
-  /** Whether a program still runs in the terminal of which a request has told. */
+  /** Whether a program still runs in the terminal that a request has named. */
   isTerminalOpen: (terminal: string) => boolean;
 }
 
@@ -59,13 +59,13 @@ function followConsole(view: View): ConsoleEntry[] {
 
 export function createPreviewTabs({ views, getWorkbench, push, isTerminalOpen }: PreviewTabsOptions) {
   const previews = new Map<string, PreviewTabEntry>();
-  /** By tab, not by view: a stop has to outlive the move of its tab to the split view. */
+  /** By the tab's id, since a stop has to stay when the tab moves to the split view. */
   const stoppedTabs = new Set<string>();
-  /** Never one that an agent in a terminal has opened for itself. */
+  /** Never a tab that an agent in a terminal has opened for itself. */
   let latest: PreviewTabEntry | undefined;
   let pendingOpen: { requestId: string; resolve: (opened: true) => void } | undefined;
 
-  // A tab registers when its document is ready. By then a page that fails as it starts has long said why.
+  // Collected before the tab registers, which it does when its document is ready. A page may have failed, and said why, before.
   const consoleLogs = new WeakMap<View, ConsoleEntry[]>();
   views.onOpening(view => {
     if (isPreviewContents(view)) consoleLogs.set(view, followConsole(view));
@@ -110,13 +110,13 @@ export function createPreviewTabs({ views, getWorkbench, push, isTerminalOpen }:
   }
 
   /**
-   * The agents of a terminal have the preview that they opened, or one could click in the page of another. All others act on the
-   * one that was ready last.
+   * Agents in a terminal act only on the preview that they have opened. Otherwise one could click in the page of another. All
+   * other agents act on the preview that was ready last.
    */
   const previewOf = (terminal: string) =>
     terminal ? [...previews.values()].find(({ requestId }) => requestId === terminal) : latest;
 
-  /** The tab that an agent acts on. Ask again after every wait: it may have been closed or stopped meanwhile. */
+  /** Returns the tab on which an agent acts. Call this again after every `await`, since the tab may have been closed or stopped. */
   function target(terminal = '', { anyAddress = false } = {}): PreviewTabEntry {
     const tab = previewOf(terminal);
     if (!tab) throw new Error('No preview is open. Call browser_open with a localhost URL first.');
@@ -131,11 +131,11 @@ export function createPreviewTabs({ views, getWorkbench, push, isTerminalOpen }:
     return tab;
   }
 
-  /** A preview that no agent can reach any more, and that the user has not made their own. */
+  /** Whether no agent can reach the preview any more, and the user has not used it. */
   const isLeftBehind = (tab: PreviewTabEntry) =>
     isOfTerminal(tab) && !isTerminalOpen(tab.requestId) && !tab.view.touched && !stoppedTabs.has(tab.tabId);
 
-  /** Has the workbench open a tab, which is the target when this resolves. */
+  /** Makes the workbench open a tab. When this resolves, agents act on that tab. */
   async function requestPreviewTab(terminal: string, url: string): Promise<void> {
     if (!getWorkbench()) throw new Error('The Quorvel window is not open.');
     if (pendingOpen) throw new Error('A preview tab is already opening. Try again in a moment.');

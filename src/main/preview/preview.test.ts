@@ -1,4 +1,4 @@
-// What is hard to bring about with a real page: several tabs, waits that run out and huge pictures.
+// Situations that are hard to create with a real page: several tabs, timeouts and huge pictures.
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { newFolder } from '../../../dev/test-folder.js';

@@ -1,4 +1,4 @@
-// The dev-server preview as the rest of the app meets it: what the bridge drives, and the channels of its tabs.
+// Creates the parts of the dev-server preview: the controller for the bridge, and the handlers for its tabs.
 import type { Handlers } from '../../contract/channels.js';
 import type { BrowserController } from '../bridge-tools/browser-controller.js';
 import type { Settings } from '../settings.js';

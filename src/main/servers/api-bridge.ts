@@ -1,4 +1,4 @@
-// Every call that the app makes to a project server with the user's session.
+// Sends all requests of the app to a project server that use the user's session.
 import { randomBytes } from 'node:crypto';
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
 import { AUTH_EXCHANGE_PATH } from '../../contract/signin.js';
@@ -8,7 +8,7 @@ import { hasLoginPath } from './urls.js';
 
 const CSRF_COOKIE = 'csrfToken';
 const ALLOWED_METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'];
-/** So long may a whole exchange take, from the last piece of a file that goes up. */
+/** The time limit of a request. It begins again with each piece of a file that is uploaded. */
 const REQUEST_TIMEOUT_MS = 60_000;
 const UPLOAD_PIECE_BYTES = 64 * 1024;
 const MULTIPART_FIELD_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
@@ -19,10 +19,10 @@ export interface FilePart {
   mime: string;
   data: Uint8Array;
 }
-/** A request as the page sends it, without its source, and with a file that only the main process may add. */
+/** A request from the page, without its source. Only the main process can add a file. */
 type ServerCall = Omit<ApiRequest, 'source'> & { file?: FilePart };
 
-/** What the browser redeems its one-time code with. */
+/** The data with which the app redeems its one-time code. */
 export interface SignInGrant {
   ok: true;
   code: string;
@@ -39,7 +39,7 @@ interface Exchange {
 
 interface RawResponse {
   status: number;
-  /** Where a redirect leads; null for any other answer. */
+  /** The target of a redirect; null for any other answer. */
   location: string | null;
   body: string;
 }
@@ -51,19 +51,19 @@ export type ApiRequestFunction = (
   options?: { partition?: string },
 ) => Promise<ApiResult>;
 
-/** The platform's errors say little themselves and carry the reason inside. */
+/** The platform's errors contain the real reason as their cause. */
 export function reasonOf(e: unknown): string {
   const { cause, message, code } = Object(e) as { cause?: unknown; message?: string; code?: string };
   return cause ? reasonOf(cause) : message || code || String(e);
 }
 
-/** For whatever kept a server's answer from coming. */
+/** The message for every error that has kept the server's answer from arriving. */
 export const unreachableText = (e: unknown): string => `Can't reach the server (${reasonOf(e)}).`;
 
-/** An answer that the server itself did not write, such as a gateway's page. */
+/** The answer does not come from the server itself, but from a gateway, for example. */
 export const NOT_JSON = 'The server did not return JSON.';
 
-/** What fails before a connection stands, and so before anything is sent. */
+/** Errors that occur before there is a connection, and so before anything was sent. */
 const NO_CONNECTION = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH', 'UND_ERR_CONNECT_TIMEOUT'];
 
 function neverLeft(e: unknown): boolean {
@@ -101,7 +101,7 @@ function multipart({ field, name, mime, data }: FilePart): Payload {
   };
 }
 
-/** Its pieces are asked for as fast as the server takes them, so each one tells that the transfer moves. */
+/** The server requests each piece when it is ready for it, so each one shows that the upload is making progress. */
 function uploadOf(bytes: Uint8Array<ArrayBuffer>, moved: () => void): ReadableStream<Uint8Array> {
   let sent = 0;
   return new ReadableStream(
@@ -131,11 +131,11 @@ function decoded(value: string): string {
 }
 
 export function createApiBridge(sessions: Pick<Sessions, 'get'>, timeout = REQUEST_TIMEOUT_MS) {
-  /** One exchange. Redirects are reported, not followed; their cookies are stored all the same. */
+  /** Sends one request. Redirects are returned, not followed, but their cookies are stored. */
   async function rawRequest(url: string, partition: string, { method, headers, body }: Exchange): Promise<RawResponse> {
     const stop = new AbortController();
     const timer = setTimeout(() => stop.abort(new Error('The server took too long to respond.')), timeout);
-    // Without its length a stream goes in chunks, which some servers refuse.
+    // Without a length, a stream would be sent in chunks, which some servers refuse.
     const sent =
       body instanceof Uint8Array
         ? {
@@ -194,7 +194,7 @@ export function createApiBridge(sessions: Pick<Sessions, 'get'>, timeout = REQUE
     }
   };
 
-  /** True when the server accepted the code and has set the session. The verifier is never part of an address. */
+  /** Returns true if the server has accepted the code and set the session. The verifier is never part of an address. */
   async function exchangeCode({ code, verifier, serverOrigin }: Omit<SignInGrant, 'ok'>): Promise<boolean> {
     try {
       const { location } = await rawRequest(new URL(AUTH_EXCHANGE_PATH, serverOrigin).href, SESSION_PARTITION, {

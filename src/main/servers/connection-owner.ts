@@ -1,21 +1,21 @@
-// The connection to v4 production and this device's token belong to whoever was signed in when they were made. Another person who
-// signs in later would work under that name. So after each new sign-in they rest until the desktop server has said who it is, and
-// go, as at a sign-out, unless it is the same person.
+// The connection to v4 production and this device's token belong to the user who was signed in when they were made. Another user
+// must not work under that name. So after each new sign-in they are not used until the desktop server has said who has signed in.
+// They are deleted if that is somebody else.
 import type { ApiResult } from '../../contract/data.js';
 import { recordOf, textOf } from '../../contract/values.js';
 import { remembered } from '../../system/remembered.js';
 import { within } from '../../system/signal.js';
 import type { Settings } from '../settings.js';
 
-/** Says who is signed in, on either server. */
+/** The path that returns the signed-in user, on both servers. */
 export const PROFILE_PATH = '/settings/api/my-profile';
 const ANSWER_LIMIT_MS = 10_000;
 
-/** This setting holds the server and the email of the person whose connections are kept. */
+/** The setting with the server and the email of the user whose connections are kept. */
 const OWNER_KEY = 'connectionOwner';
-/** True from a new sign-in until it is known whose it is, also after a restart. */
+/** True from a new sign-in until the user is known, even after a restart. */
 const UNCONFIRMED_KEY = 'connectionOwnerUnconfirmed';
-/** By who somebody is now: who they were before they changed their email address. Their automations know them by that. */
+/** The earlier owner of each present one, for users who have changed their email address. Their automations still have the first one. */
 const EARLIER_KEY = 'connectionOwnerEarlier';
 
 export type ConnectionOwner = ReturnType<typeof createConnectionOwner>;
@@ -28,12 +28,12 @@ export function createConnectionOwner({
 }: {
   settings: Settings;
   serverOrigin: () => string;
-  /** Asks the desktop server. */
+  /** Asks the desktop server for the user's profile. */
   askProfile: () => Promise<ApiResult>;
   /** Ends the connection to v4 and deletes the device's token. */
   forget: () => Promise<void>;
 }) {
-  /** By its number, the answer to an earlier sign-in is told from one to the latest. */
+  /** The number of sign-ins, by which the answer to a request of an earlier one is recognised. */
   let signIns = 0;
 
   const isConfirmed = () => settings.get(UNCONFIRMED_KEY) !== true;
@@ -52,13 +52,13 @@ export function createConnectionOwner({
   async function note(owner: string): Promise<void> {
     const isAnother = settings.get(OWNER_KEY) !== owner;
     const before = person();
-    // Nobody has signed in since, so a new email is the same person's.
+    // Nobody has signed in since then, so this is the same user with a new email.
     if (isAnother && before) settings.set({ [EARLIER_KEY]: { ...earlier(), [owner]: before } });
     if (isAnother && !isConfirmed()) await forgetAll();
     if (isAnother || !isConfirmed()) settings.set({ [OWNER_KEY]: owner, [UNCONFIRMED_KEY]: undefined });
   }
 
-  /** Passes on the answer to a request for the desktop server's profile, and notes who is signed in. */
+  /** Returns the answer to a request for the desktop server's profile, and stores who is signed in. */
   async function hear(request: () => Promise<ApiResult>): Promise<ApiResult> {
     const [signIn, origin] = [signIns, serverOrigin()];
     const answer = await request();
@@ -73,34 +73,34 @@ export function createConnectionOwner({
       settings.set({ [UNCONFIRMED_KEY]: undefined });
       return true;
     }
-    // An answer that comes too late for this call still counts for the next one.
+    // If the answer is too late for this call, it still counts for the next one.
     await within(ANSWER_LIMIT_MS, hear(askProfile), null);
     return isConfirmed();
   }
-  /** Whoever asks meanwhile shares the answer. */
+  /** Calls at the same time share one request. */
   const identify = remembered(0, askWhoSignedIn);
 
   return {
     hear,
     forgetAll,
-    /** The callback then does nothing once somebody has signed in anew: a late answer can belong to the session before. */
+    /** Returns a function that does nothing after a new sign-in: a late answer may belong to the session before. */
     forThisSignIn(callback: () => void): () => void {
       const signIn = signIns;
       return () => {
         if (signIn === signIns) callback();
       };
     },
-    /** The server and the first known email of the signed-in person; null while the server has not said who it is. */
+    /** The server and the first known email of the signed-in user; null while the server has not said who it is. */
     person,
-    /** Somebody has signed in, perhaps another person than before. */
+    /** Call this after each sign-in, since it may be that of another user. */
     signedInAnew(): void {
       signIns++;
       identify.forget();
       settings.set({ [UNCONFIRMED_KEY]: true });
     },
     /**
-     * Makes sure that the connections are the signed-in person's: after a new sign-in it asks the desktop server who that is, and
-     * ends those of somebody else. False when the server does not say so in time.
+     * Makes sure that the connections belong to the signed-in user. After a new sign-in, it asks the desktop server who that is,
+     * and ends the connections of another user. False if the server does not answer in time.
      */
     confirm: async (): Promise<boolean> => isConfirmed() || identify(),
   };

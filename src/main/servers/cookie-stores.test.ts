@@ -51,7 +51,7 @@ test('session cookies of each server are kept for 30 days, in their own store; o
     { name: 'dated' },
   ]);
 
-  // What a new start finds.
+  // The stores after a restart.
   const again = (await openSessions(folder)).get(SESSION_PARTITION);
   expect((await again.cookies()).map(c => c.name).sort()).toEqual(['dated', 'own', 'parent']);
 });

@@ -1,4 +1,4 @@
-// The cookie stores of the two servers: who the app says it is, and how long a sign-in lasts.
+// The cookie stores of the two servers, with the app's user agent and the lifetime of a sign-in.
 import type { AppWindow, Cookie, Session, Sessions } from '../../platform/platform.js';
 
 /** The cookie stores of the two servers. */
@@ -10,8 +10,8 @@ export const USER_AGENT_TOKEN = 'QuorvelDesktop';
 const PERSISTED_SESSION_TTL_S = 30 * 24 * 3600;
 
 /**
- * The servers send their session cookies without an expiry, so they would end with the app.
- * The expiry set here makes them last; whether the session is still good is the server's word.
+ * Adds an expiry to a session cookie. The servers send it without one, so the user would be signed out when the app ends. The
+ * server still decides whether the session is valid.
  */
 export async function persistSessionCookie(session: Session, cookie: Cookie, serverOrigin: string): Promise<void> {
   const host = new URL(serverOrigin).hostname;
@@ -34,7 +34,7 @@ export function configureSession(options: {
   version: string;
   serverOrigin: () => string;
   liveServer: string;
-  /** The window that shows how far a download is. */
+  /** The window that shows the progress of a download. */
   progressWindow: () => AppWindow | null;
 }): void {
   const persist = (session: Session, server: () => string) =>

@@ -41,7 +41,7 @@ beforeEach(async () => {
   await signIn(sessions.get(SESSION_PARTITION), desktop.url);
   desktop.clearLog();
 });
-/** The page may send any source. */
+/** The page could send any source. */
 const ask = (path: string, source = 'qd') =>
   data.dataRequest(desktop.url, { path, source: source as Source }, () => ended.push('desktop'));
 const paths = (server: StandIn) => server.log().map(entry => entry.path);
@@ -131,7 +131,7 @@ test('after a new sign-in v4 waits until it is known who signed in, and stays co
     v4.clearLog();
   };
   await connect();
-  await enter('ann.lee'); // before this version nobody was noted
+  await enter('ann.lee'); // before this version, the owner was not stored
   expect(await ask(PROJECTS, 'v4')).toEqual(NOT_CONNECTED);
 
   await connect();
@@ -145,7 +145,7 @@ test('after a new sign-in v4 waits until it is known who signed in, and stays co
   expect(paths(v4)).toEqual([]);
   expect((await ask(PROJECTS, 'v4')).ok).toBe(true);
 
-  // The answer to the last person's request says nothing of the next one.
+  // The answer to the previous user's request says nothing about the next one.
   desktop.delay({ path: PROFILE_PATH, times: 1 }, 200);
   const late = ask(PROFILE_PATH);
   await expect.poll(() => paths(desktop).at(-1)).toBe(PROFILE_PATH);

@@ -1,4 +1,4 @@
-// Which of the two servers answers a call, and the connection to v4 production.
+// Sends each request to the right one of the two servers, and manages the connection to v4 production.
 import { SOURCE_V4, type ApiRequest, type ApiResult, type Source } from '../../contract/data.js';
 import type { LiveStatus } from '../../contract/live.js';
 import { isRecord, recordOf } from '../../contract/values.js';
@@ -11,14 +11,14 @@ import type { Settings } from '../settings.js';
 
 const V4_NOT_CONNECTED = 'v4 production is not connected. Connect it in Settings.';
 export const V4_IS_DESKTOP = 'This app is signed in to v4 production itself, so its v4 projects are already listed.';
-/** Until then the connection may be another person's. */
+/** The error until the signed-in user is known: the connection to v4 may belong to somebody else. */
 export const V4_WAITS = 'v4 production is not used until the desktop server has said who signed in.';
 
-/** These exist on the desktop server alone, whatever server the project is on. */
+/** These paths exist only on the desktop server, even for projects on the other one. */
 const DESKTOP_ONLY_PREFIXES = ['/agent-board/', '/desktop-auth/', '/scrum/api/todos'];
 const V4_RESTORE_RETRY_MS = 60_000;
 
-/** A server as files are fetched from it: there is no check that v4 is connected, the server refuses by itself. */
+/** A server from which files are loaded. Whether v4 is connected is not checked, since the server refuses by itself. */
 export interface FileServer {
   origin: string;
   session: Session;
@@ -27,24 +27,24 @@ export interface FileServer {
 }
 
 export interface V4Connection {
-  /** The user has connected v4 production and not disconnected it, whether or not it answers. */
+  /** The user has connected v4 production, and has not disconnected it. It may not answer at the moment. */
   connected: boolean;
-  /** Why it does not answer. */
+  /** Why v4 does not answer. */
   trouble?: string;
-  /** Its session has ended. */
+  /** The session on v4 has ended. */
   signedOut?: true;
-  /** Who is signed in there. */
+  /** The user who is signed in on v4. */
   user?: LiveStatus['user'];
 }
 
 export interface DataSource {
   dataRequest(localOrigin: string, request: ApiRequest & { file?: FilePart }, onLocalSignedOut: () => void): Promise<ApiResult>;
   fileServer(localOrigin: string, source: Source, onLocalSignedOut: () => void): Promise<FileServer>;
-  /** Without the desktop server's origin the check always asks v4. */
+  /** Without the desktop server's origin, this always asks v4. */
   liveStatus(localOrigin?: string): Promise<LiveStatus>;
   v4Connection(localOrigin: string): Promise<V4Connection>;
   signOutLive(): Promise<void>;
-  /** One listener, told each time a call finds that the v4 session has ended. */
+  /** Sets the one listener, which is called whenever a request finds that the v4 session has ended. */
   onLiveSignedOut(listener: () => void): void;
   desktopIsV4(localOrigin?: string): boolean;
 }
@@ -64,12 +64,12 @@ export function createDataSource(options: {
   const desktopIsV4 = (localOrigin?: string) => localOrigin === liveServer;
 
   const isConnected = () => settings.get('v4Connected') === true;
-  /** Without one and without the flag nobody has connected v4, and a company may not want it to be called at all. */
+  /** Without a session and the setting, the user has not connected v4. Some companies do not want it to be called at all then. */
   const hasSession = async () => (await sessions.get(LIVE_SESSION_PARTITION).cookies(liveServer)).length > 0;
-  /** There is a connection that may be another person's. */
+  /** Whether there is a connection that may belong to another user. */
   const isWaiting = async () => (isConnected() || (await hasSession())) && !(await owner.confirm());
 
-  /** Asks v4 who is signed in there, unless nobody has connected it. */
+  /** Asks v4 who is signed in there, if the user has connected it. */
   async function askV4(localOrigin?: string): Promise<V4Connection> {
     if (desktopIsV4(localOrigin)) return { connected: false };
     if (await isWaiting()) return { connected: true, trouble: V4_WAITS };
@@ -88,7 +88,7 @@ export function createDataSource(options: {
     return { connected: true, user: { name: names.filter(Boolean).join(' '), email: String(profile['email'] ?? '') } };
   }
 
-  /** A session kept from an earlier version, before the flag existed, is adopted on the first call. */
+  /** A session from an earlier version, which did not have the setting yet, is adopted at the first call. */
   async function restore(): Promise<boolean> {
     await askV4().catch(() => {});
     return isConnected();

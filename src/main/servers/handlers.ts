@@ -15,7 +15,7 @@ export const serverHandlers = ({
   onSignedOut: () => void;
 }): Handlers<'api' | 'files'> => ({
   'api:request'(request) {
-    const { file: _, ...call } = request as ApiRequest & { file?: unknown }; // files go up by a channel that tests them
+    const { file: _, ...call } = request as ApiRequest & { file?: unknown }; // files are uploaded by another channel, which checks them
     return data.dataRequest(serverOrigin(), call, onSignedOut);
   },
 

@@ -17,7 +17,7 @@ const WIKI_FILE = '/wiki/docs/attachments/file/7';
 const LIMITS_PATH = '/scrum/api/tasks/attachment-limits';
 const ELSEWHERE = 'This file is served from an address that cannot be previewed. Download it instead.';
 
-/** A host that serves a file to anybody over plain http. */
+/** A host that serves files over plain http, without a sign-in. */
 let storage: Server;
 let sessions: Awaited<ReturnType<typeof openSessions>>;
 let files: TaskFiles;
@@ -139,7 +139,7 @@ test('the rules for files are kept for ten minutes, for each server and source',
   await expect(files.attachmentLimits('qd')).rejects.toThrow('The server did not say which files it accepts.');
   desktop.reply({ path: LIMITS_PATH, times: 1 }, 200, { data: { blockedExtensions: ['EXE'], maxFileSizeMb: '2.5' } });
   expect(await files.attachmentLimits('qd')).toEqual({ blockedExtensions: ['exe'], maxFileSizeMb: 2.5 });
-  serverOrigin = desktop.url.replace('127.0.0.1', 'localhost'); // another server, as far as the app knows
+  serverOrigin = desktop.url.replace('127.0.0.1', 'localhost'); // a different name, so another server for the app
   await expect(files.attachmentLimits('qd')).rejects.toThrow('Signed out.');
 });
 

@@ -1,4 +1,4 @@
-// Files on their way between the servers and the user. The page has no cookies of the servers, so all of them pass here.
+// Transfers files between the servers and the user. The page does not have the servers' cookies, so all files go through here.
 import {
   PREVIEW_MAX_BYTES,
   TOO_LARGE_MESSAGE,
@@ -40,13 +40,13 @@ const isFilePath = (path: string) => TASK_FILE_DOWNLOAD_PATTERN.test(path) || WI
 
 interface Opened {
   response: Response;
-  /** Where the redirects ended. */
+  /** The address after all redirects. */
   address: string;
 }
 
 const drop = ({ body }: Response) => void body?.cancel().catch(() => {});
 
-/** `ask` gets each address on the way, and throws for one that must not be asked. */
+/** Follows redirects. `ask` is called with each address, and throws if the address is not allowed. */
 async function follow(start: string, ask: (address: string) => Promise<Response>): Promise<Opened> {
   let address = start;
   for (let hops = 0; hops <= MAX_REDIRECTS; hops++) {
@@ -59,7 +59,7 @@ async function follow(start: string, ask: (address: string) => Promise<Response>
   throw new Error('Too many redirects.');
 }
 
-/** The login page that an ended session leads to must not pass for the file. */
+/** Without this check, the login page after an expired session would be taken for the file. */
 const open = ({ origin, session, onSignedOut }: FileServer, path: string): Promise<Opened> =>
   follow(origin + path, address => {
     if (!hasLoginPath(address)) return session.fetch(address, { redirect: 'manual' });
@@ -67,7 +67,7 @@ const open = ({ origin, session, onSignedOut }: FileServer, path: string): Promi
     throw new Error('Signed out.');
   });
 
-/** Nobody's sign-in goes along, and a redirect cannot lead to a program of this computer that listens without encryption. */
+/** Sends no cookies. A redirect cannot lead to a local program that listens without encryption. */
 const openOutside = (start: string): Promise<Opened> =>
   follow(start, address => {
     if (!address.startsWith('https://')) throw new Error('Pictures are only loaded from secure addresses.');
@@ -76,7 +76,7 @@ const openOutside = (start: string): Promise<Opened> =>
 
 type OpenFile = Opened & { body: ReadableStream<Uint8Array> };
 
-/** For a file that has to be there. */
+/** Fails if the file does not exist. */
 async function found(opened: Opened): Promise<OpenFile> {
   const { ok, status, body } = opened.response;
   if (ok && body) return { ...opened, body };
@@ -84,7 +84,7 @@ async function found(opened: Opened): Promise<OpenFile> {
   throw new Error(`The file could not be loaded (${status}).`);
 }
 
-/** The server may hand a file over to a storage host, which never sees the session's cookies. */
+/** The server may redirect to a storage host, which never gets the session's cookies. */
 function mayServe(address: string, origin: string): boolean {
   const end = new URL(address);
   return end.origin === origin || end.protocol === 'https:';
@@ -102,19 +102,19 @@ async function contentOf(file: OpenFile): Promise<FilePreview> {
   let size = 0;
   for await (const part of body) {
     size += part.length;
-    if (size > PREVIEW_MAX_BYTES) throw new Error(TOO_LARGE_MESSAGE); // which also ends the transfer
+    if (size > PREVIEW_MAX_BYTES) throw new Error(TOO_LARGE_MESSAGE); // this also ends the transfer
     parts.push(part);
   }
   const mime = (response.headers.get('content-type') ?? '').split(';')[0]!.trim().toLowerCase();
   return { mime, base64: Buffer.concat(parts).toString('base64'), size };
 }
 
-/** A broken connection is an error with its cause inside, and words that say nothing to the user. Others are whole sentences. */
+/** An error of a broken connection means nothing to the user, so its cause is used. Others are whole sentences already. */
 function transferError(e: unknown): unknown {
   return e instanceof Error && e.cause ? new Error(unreachableText(e), { cause: e }) : e;
 }
 
-/** Why the server has refused a file. A gateway before it refuses with a page of its own, of which only the status helps. */
+/** Why the server has refused a file. A gateway answers with a page of its own, of which only the status is useful. */
 function refusalOf({ status, data, error }: ApiResult): string {
   const said = recordOf(data)['error'];
   if (typeof said === 'string' && said) return said;
@@ -138,7 +138,7 @@ export type TaskFiles = ReturnType<typeof createTaskFiles>;
 export function createTaskFiles(options: {
   data: Pick<DataSource, 'dataRequest' | 'fileServer'>;
   serverOrigin: () => string;
-  /** The desktop server's session has ended. */
+  /** Called when the desktop server's session has ended. */
   onSignedOut: () => void;
   now?: () => number;
 }) {
@@ -184,10 +184,10 @@ export function createTaskFiles(options: {
       }
     },
 
-    /** A picture that a text of the server shows from elsewhere on the web. */
+    /** Loads a picture from another site for a text of the server. */
     loadOutsidePicture: async (address: string): Promise<FilePreview> => contentOf(await found(await openOutside(address))),
 
-    /** The server checks again; this spares a transfer that it would refuse. What comes in is untrusted. */
+    /** Checks the file, which is untrusted, before the upload. The server checks it again. */
     async uploadTaskFile(input: TaskFileUpload): Promise<TaskFilesAfterUpload> {
       const taskId = Number(input.taskId);
       if (!Number.isInteger(taskId) || taskId <= 0) throw new Error('Unknown task.');
@@ -211,8 +211,8 @@ export function createTaskFiles(options: {
     },
 
     /**
-     * Null for a photo that is not there. It gets the address of the workbench, where a script or a page of the server's would
-     * be the app's own. So only pictures pass.
+     * Null for a missing photo. The photo gets an address of the workbench, where a script or a page from the server would count
+     * as the app's own. So only pictures are returned.
      */
     async userPhoto(file: string, source: Source): Promise<Served | null> {
       if (!PHOTO_NAME_PATTERN.test(file)) return null;

@@ -1,8 +1,8 @@
-/** The hosted server, and v4 production. The environment variables of the same names put others in their place. */
+/** The hosted server, and v4 production. The environment variables with these names replace them. */
 export const DEFAULT_SERVER_URL = 'https://cloud.quorvel.example';
 export const LIVE_SERVER_URL = 'https://v4.quorvel.example';
 
-/** Login paths are in lower case, without a slash at the end. The first is the page where people sign in. */
+/** In lower case, without a slash at the end. The first is the page where users sign in. */
 export const LOGIN_PATHS = ['/login'];
 export const LOGOUT_PATH = '/logout';
 
@@ -13,7 +13,7 @@ export function tryParse(value: string): URL | undefined {
   return URL.canParse(value) ? new URL(value) : undefined;
 }
 
-/** The origin of what somebody typed as a server's address. Fails with a sentence for the user. */
+/** Returns the origin of a server's address that the user has typed. Fails with a sentence for the user. */
 export function normalizeServerUrl(input: string | undefined): string {
   const typed = (input ?? '').trim();
   const url = tryParse(/^[a-z][a-z0-9+.-]*:\/\//i.test(typed) ? typed : `https://${typed}`);
@@ -25,7 +25,7 @@ export function normalizeServerUrl(input: string | undefined): string {
 
 export const isServerUrl = (value: string, serverOrigin: string) => tryParse(value)?.origin === serverOrigin;
 
-/** Whether an address is a login page by its path alone: servers also hand login over to another host. */
+/** Whether the path of an address is that of a login page. The host does not matter, since some servers use another one for logins. */
 export function hasLoginPath(value: string, base?: string): boolean {
   if (!URL.canParse(value, base)) return false;
   return LOGIN_PATHS.includes(new URL(value, base).pathname.replace(/\/+$/, '').toLowerCase());
@@ -33,5 +33,5 @@ export function hasLoginPath(value: string, base?: string): boolean {
 
 export const isLoginUrl = (value: string, serverOrigin: string) => isServerUrl(value, serverOrigin) && hasLoginPath(value);
 
-/** Only such addresses are handed to the system browser. */
+/** Only these addresses are opened in the system's browser. */
 export const isSafeExternalUrl = (value: string) => SAFE_EXTERNAL_PROTOCOLS.includes(tryParse(value)?.protocol ?? '');

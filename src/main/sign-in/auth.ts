@@ -1,9 +1,9 @@
-// Signing in through the system browser: a one-time code that only this attempt can redeem.
+// Signs in through the system's browser, with a one-time code that only this attempt can redeem.
 import { createHash, randomBytes } from 'node:crypto';
 import type { SignInGrant } from '../servers/api-bridge.js';
 import { tryParse } from '../servers/urls.js';
 
-/** The scheme of the links that lead back into the app. */
+/** The scheme of links to the app. */
 export const PROTOCOL = 'quorvel';
 
 const AUTH_START_PATH = '/desktop-auth/start';
@@ -19,7 +19,7 @@ interface Attempt {
   createdAt: number;
 }
 
-/** The first argument that is a link of the app's own scheme. */
+/** Returns the first argument that is a link to the app. */
 export const findDeepLink = (argv: string[]) => argv.find(a => a.toLowerCase().startsWith(`${PROTOCOL}://`));
 
 export type Auth = ReturnType<typeof createAuth>;
@@ -30,7 +30,7 @@ export function createAuth(openExternal: (url: string) => Promise<boolean>, now 
   const alive = (a: Attempt | null) => a !== null && now() - a.createdAt <= AUTH_PENDING_TTL_MS;
 
   return {
-    /** Resolves once the browser has been asked to open the server's page. */
+    /** Resolves once the browser was asked to open the server's page. */
     async beginSignIn(serverOrigin: string): Promise<void> {
       const { state, verifier } = (attempt = {
         state: randomToken(),
@@ -51,7 +51,7 @@ export function createAuth(openExternal: (url: string) => Promise<boolean>, now 
     isPending: () => alive(attempt),
     cancel: () => void (attempt = null),
 
-    /** Answers nothing for a link that is no sign-in callback. A callback ends the attempt either way: a code is redeemed only once. */
+    /** Undefined if the link is not a sign-in callback. Every callback ends the attempt, since a code can be redeemed only once. */
     consumeCallback(link: string): SignInGrant | { ok: false; error: string } | undefined {
       const url = tryParse(link);
       if (url?.protocol !== `${PROTOCOL}:` || url.host !== AUTH_CALLBACK_HOST) return undefined;

@@ -22,10 +22,10 @@ export const signInHandlers = ({
   'wb:sign-out': signOut,
   'live:status': () => data.liveStatus(serverOrigin()),
   async 'live:sign-in'() {
-    // A connection that is made now would go with the last person's.
+    // If a connection were made now, it might be deleted together with the previous user's.
     if (!(await owner.confirm())) throw new Error(V4_WAITS);
     const connected = await windows.signInLive(workbench.getWorkbench(), serverOrigin());
-    // Every screen asks both servers anew.
+    // All screens ask both servers again.
     if (connected) await workbench.reloadUi({ message: 'Reload the window to show your v4 projects?' });
     return connected;
   },
@@ -34,7 +34,7 @@ export const signInHandlers = ({
     try {
       await data.signOutLive();
     } finally {
-      // The page's terminals ended with the user's yes, and would go on looking as if they ran.
+      // The user has agreed that the terminals end. Without a reload, the page would still show them as running.
       await workbench.getWorkbench()?.reload();
     }
   },

@@ -18,7 +18,7 @@ test('whoever puts off the sign-in is asked again in a minute, and then every te
     serverOrigin: () => 'https://a.example',
     now: () => now,
   } as unknown as Parameters<typeof createSessionController>[0]);
-  /** The number of questions so far, when a call meets the ended session after each of these seconds. */
+  /** Makes a request with an expired session after each of these pauses in seconds. Returns how often the user was asked by then. */
   async function askedAfter(...pauses: number[]): Promise<number[]> {
     const counts = [];
     for (const seconds of pauses) {
@@ -32,7 +32,7 @@ test('whoever puts off the sign-in is asked again in a minute, and then every te
   await session.showMain();
   expect(await askedAfter(0, 59, 1, 599, 1, 600)).toEqual([1, 1, 2, 2, 3, 4]);
 
-  // Twice the user signs in again, the second time with nothing to lose.
+  // The user signs in again twice. The second time there is no work to lose.
   mayEnd = true;
   for (const pause of [600, 0]) {
     await askedAfter(pause);

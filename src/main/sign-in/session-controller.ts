@@ -1,5 +1,5 @@
-// Moves the user between the sign-in window, the server's login pages and the workbench, and ends sessions.
-// The next window always opens before the last one closes, or the app would quit.
+// Opens and closes the sign-in window, the server's login pages and the workbench, and ends sessions. The next window always
+// opens before the last one closes, or the app would quit.
 import type { SignInViewState } from '../../contract/signin.js';
 import type { AppWindow, Sessions } from '../../platform/platform.js';
 import type { SignInGrant } from '../servers/api-bridge.js';
@@ -12,9 +12,9 @@ import { LOGOUT_PATH, normalizeServerUrl } from '../servers/urls.js';
 import type { AppWindows } from '../windows/windows.js';
 import type { Workbench } from '../windows/workbench.js';
 
-/** After the first "Cancel", which may have been a key that the user had pressed for a text, as the question came up. */
+/** The pause after the first "Cancel". The user may have pressed it by accident, while typing. */
 const ASK_SOON_MS = 60_000;
-/** After each further one: the user has something to finish before a new sign-in. */
+/** The pause after each further "Cancel": the user wants to finish something before signing in again. */
 const ASK_AGAIN_MS = 10 * 60_000;
 
 export function createSessionController(options: {
@@ -25,16 +25,16 @@ export function createSessionController(options: {
   data: DataSource;
   windows: AppWindows;
   workbench: Workbench;
-  /** Agent tracking runs only while somebody is signed in. */
+  /** Agent tracking runs only while the user is signed in. */
   stopTracking: () => void;
   owner: ConnectionOwner;
-  /** Somebody has signed in, perhaps another person than before. */
+  /** Called after each sign-in, which may be that of another user. */
   onSignedIn: () => void;
-  /** Asked when the user signs out, which closes all tabs. */
+  /** Called when the user wants to sign out, which closes all tabs. */
   maySignOut: () => Promise<boolean>;
-  /** Asked when the server has ended the session, which can happen at any hour and in the middle of long work. */
+  /** Called when the server has ended the session. This can happen at any time, even in the middle of long work. */
   maySignInAgain: (window: AppWindow) => Promise<boolean>;
-  /** Whether that question, or one before a quit, is open. */
+  /** Whether this question or the one before a quit is open. */
   isAsking: () => boolean;
   defaultServer: string;
   serverOrigin: () => string;
@@ -43,9 +43,9 @@ export function createSessionController(options: {
 }) {
   const { settings, sessions, auth, data, windows, workbench, owner, serverOrigin, now = Date.now } = options;
   let signInState = { error: null as string | null, notice: null as string | null, focusServer: false };
-  /** Somebody is signed in and has the workbench open. Only then does an expired sign-in lead back to the sign-in window. */
+  /** The user is signed in and has the workbench open. Only then does an expired session lead to the sign-in window. */
   let inside = false;
-  /** Until then an expired sign-in is left alone, because the user has said that it can wait. Zero before the first "Cancel". */
+  /** Until this time, an expired session is ignored, since the user has pressed "Cancel". 0 before the first "Cancel". */
   let expiryWaitsUntil = 0;
 
   const signInViewState = (): SignInViewState => ({
@@ -76,8 +76,8 @@ export function createSessionController(options: {
     inside = true;
     expiryWaitsUntil = 0;
     await workbench.openWorkbench(origin, handleSessionExpired);
-    if (!inside) return; // the page's first call may have found the session gone already
-    auth.cancel(); // whoever saw nothing happen may have begun another attempt meanwhile
+    if (!inside) return; // the page's first request may have found that the session has ended
+    auth.cancel(); // meanwhile the user may have begun another attempt
     await Promise.all([windows.closeSignInWindow(), windows.closeMainWindow()]);
   }
 
@@ -85,7 +85,7 @@ export function createSessionController(options: {
     const origin = how.grant?.serverOrigin ?? serverOrigin();
     if (how.embeddedLogin) {
       const onSignedIn = () => {
-        if (!inside) void enterAnew(origin); // it is told of every further page too
+        if (!inside) void enterAnew(origin); // also called for every further page
       };
       await windows.openMainWindow({
         serverOrigin: origin,
@@ -97,16 +97,16 @@ export function createSessionController(options: {
     }
     if (how.grant) {
       const isAccepted = await options.exchangeCode(how.grant);
-      if (inside || origin !== serverOrigin()) return; // a later attempt was faster, or is for another server
+      if (inside || origin !== serverOrigin()) return; // another attempt was faster, or this one is for another server
       if (isAccepted) return enterAnew(origin);
-      if (windows.getMainWindow()) return; // the user has gone on to the server's login page, which would close
+      if (windows.getMainWindow()) return; // the user has opened the server's login page, which `showSignIn` would close
       return showSignIn({ error: 'Sign-in did not complete. Please try again.' });
     }
     await openWorkbenchFor(origin);
   }
 
   async function handleSessionExpired(): Promise<void> {
-    if (!inside || options.isAsking() || now() < expiryWaitsUntil) return; // several calls may report the same expiry
+    if (!inside || options.isAsking() || now() < expiryWaitsUntil) return; // several requests may report the same expired session
     const window = workbench.getWorkbench();
     if (window && !(await options.maySignInAgain(window))) {
       expiryWaitsUntil = now() + (expiryWaitsUntil === 0 ? ASK_SOON_MS : ASK_AGAIN_MS);
@@ -119,9 +119,9 @@ export function createSessionController(options: {
 
   async function signOut({ focusServer = false } = {}): Promise<void> {
     if (!(await options.maySignOut())) return;
-    inside = false; // polls that meet the login page from now on must not report an expired session
+    inside = false; // from now on, requests must not report an expired session
     const session = sessions.get(SESSION_PARTITION);
-    // The timeout is short, because the user sees nothing happen until the server answers.
+    // The time limit is short, since nothing changes for the user until the server answers.
     await session
       .fetch(serverOrigin() + LOGOUT_PATH, { redirect: 'manual', signal: AbortSignal.timeout(3000) })
       .catch(e => console.warn('[signout] server logout failed', e));
@@ -140,7 +140,7 @@ export function createSessionController(options: {
   }
 
   async function handleDeepLink(link: string): Promise<void> {
-    // Any web page can open such a link, and an old browser tab does: it must end neither running work nor a login under way.
+    // Any web page can open such a link, and so can an old browser tab. It must not end running work or a login.
     const isUnasked = inside || windows.getMainWindow() !== null;
     const result = isUnasked ? undefined : auth.consumeCallback(link);
     if (result?.ok) {
@@ -152,7 +152,7 @@ export function createSessionController(options: {
     await focusAny();
   }
 
-  /** Cookies and the v4 connection belong to the server and the person before. */
+  /** Deletes the cookies and the v4 connection, which belong to the previous server and user. */
   async function leaveServer(origin: string): Promise<boolean> {
     if (origin === serverOrigin()) return false;
     await sessions.get(SESSION_PARTITION).clear();
@@ -168,7 +168,7 @@ export function createSessionController(options: {
     signOut,
     handleDeepLink,
     focusAny,
-    /** What the sign-in page asks for. */
+    /** The handlers for the sign-in page. */
     requests: {
       'signin:get-state': signInViewState,
       async 'signin:start'(server: string) {

@@ -1,5 +1,5 @@
-// An agent of the user looks for disk space that can be freed and writes down what it has found. The app writes the
-// agent's prompt and shows its report; it deletes nothing and runs no command of the report.
+// An agent of the user looks for disk space that can be freed, and writes a report. The app writes the agent's prompt and shows
+// the report. It deletes nothing, and runs no command from the report.
 import { mkdirSync } from 'node:fs';
 import { lstat, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -59,7 +59,7 @@ Write the result as JSON to ${REPORT_PLACEHOLDER} (create the folder if needed) 
 
 Sort the items by bytes, largest first. When the file is written, say so and give a one-line summary of the total.`;
 
-/** Cuts a text and removes its control characters, except line breaks and tabs. */
+/** Shortens a text, and removes its control characters except line breaks and tabs. */
 function clean(value: unknown, maxLength: number): string {
   if (typeof value !== 'string') return '';
   // oxlint-disable-next-line no-control-regex
@@ -119,7 +119,7 @@ export function createStorageCleanup({ settings, dataDir }: { settings: Settings
       return { prompt, reportPath };
     },
 
-    /** Never fails: whatever is wrong with the file is part of the answer. */
+    /** Never fails. If something is wrong with the file, the report says what. */
     async readCleanupReport(): Promise<CleanupReport> {
       const none: CleanupReport = { exists: false, generatedAt: null, mtime: null, items: [], totalBytes: 0, error: null };
       const file = await lstat(reportPath).catch(() => null);

@@ -1,4 +1,4 @@
-// Docker's own account of the disk it uses.
+// Docker's own report of its disk usage.
 import { DOCKER_MISSING, type DockerType, type DockerUsage } from '../../contract/storage.js';
 import { cut } from '../../contract/text.js';
 import { parseRecord } from '../../contract/values.js';
@@ -20,7 +20,7 @@ const DOCKER_UNITS: Record<string, number> = {
   TIB: 1024 ** 4,
 };
 
-/** The bytes that "1.2GB" or "512MB (91%)" stand for; null for a text that is no size. */
+/** The number of bytes for a text such as "1.2GB" or "512MB (91%)"; null if it is not a size. */
 export function parseDockerSize(text: string): number | null {
   const [, number, unit] = /^\s*([\d.]+)\s*([a-z]+)/i.exec(text) ?? [];
   const bytes = Number(number) * (DOCKER_UNITS[unit?.toUpperCase() ?? ''] ?? NaN);

@@ -1,5 +1,5 @@
-// How much room a folder takes. A data folder can hold hundreds of thousands of files: the walk has limits
-// and does a little at a time, so that the app goes on answering.
+// Measures the size of a folder. A data folder can contain hundreds of thousands of files, so there are limits, and the work is
+// done in small steps that leave the app responsive.
 import { lstat } from 'node:fs';
 import { opendir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -9,21 +9,21 @@ import type { FolderUsage } from '../../contract/storage.js';
 const WALK_MAX_ENTRIES = 200_000;
 const WALK_MAX_MS = 8000;
 const BLOCK_BYTES = 512;
-/** Entries looked at together: more make the event loop wait, fewer make the walk slow. */
+/** How many entries are read at the same time. More would block the event loop, fewer would be slow. */
 const AT_ONCE = 64;
 
-/** Nearly twice as fast as the one of node:fs/promises. */
+/** Nearly twice as fast as the function of node:fs/promises. */
 const statOf = promisify(lstat);
 
-/** The limits of one walk, shared by all its subfolders. */
+/** The limits for one folder and all its subfolders. */
 interface Budget {
-  /** Entries that may still be looked at. */
+  /** The number of entries that may still be read. */
   left: number;
   deadline: number;
   partial: boolean;
 }
 
-/** A link counts as the link itself, a folder with its own entry. */
+/** A link counts by its own size, and a folder includes its own entry. */
 async function sizeOf(top: string, budget: Budget): Promise<number> {
   const waiting = [top];
   let total = 0;
@@ -47,11 +47,11 @@ async function sizeOf(top: string, budget: Budget): Promise<number> {
 async function addChildren(folder: string, waiting: string[], left: number): Promise<void> {
   try {
     for await (const { name } of await opendir(folder, { bufferSize: 256 })) {
-      if (waiting.length > left) return; // there are more than the walk will look at
+      if (waiting.length > left) return; // there are more entries than may be read
       waiting.push(join(folder, name));
     }
   } catch {
-    // not ours to read, or gone meanwhile
+    // it cannot be read, or no longer exists
   }
 }
 

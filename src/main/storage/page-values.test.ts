@@ -5,7 +5,7 @@ import { newFolder } from '../../../dev/test-folder.js';
 import { createFileSaver } from '../../system/file-saver.js';
 import { openPageValues } from './page-values.js';
 
-/** The next run of the app, after a kill: it finds the files as they are at this moment. `stored` is what its page gets. */
+/** Opens the files as they are now, like the next run after a kill. `stored` is what its page gets. */
 function openCopyOf(file: string) {
   const copy = join(newFolder(), 'values.db');
   for (const end of ['', '-wal']) if (existsSync(file + end)) copyFileSync(file + end, copy + end);
@@ -32,7 +32,7 @@ test.each(['damaged', 'no database'])('a file that is %s is put aside, and what 
   const file = join(newFolder(), 'values.db');
   if (kind === 'damaged') {
     const first = openCopyOf('none');
-    for (let n = 0; n < 100; n++) first.save({ [`key ${n}`]: 'x'.repeat(100_000) }); // so much that its log goes into the file
+    for (let n = 0; n < 100; n++) first.save({ [`key ${n}`]: 'x'.repeat(100_000) }); // enough for SQLite to move its log into the file
     const bytes = readFileSync(first.file);
     writeFileSync(file, bytes.fill(0xff, bytes.length / 2));
   } else writeFileSync(file, 'text'.repeat(1000));

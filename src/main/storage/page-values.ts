@@ -1,5 +1,5 @@
-// What the page keeps from one start to the next: its tabs, chats, drafts, inbox and choices, each under a key of its own. The page
-// is given all of them before its own scripts run, and sends each change at once.
+// What the page keeps from one start to the next: its tabs, chats, drafts, inbox and choices, each with its own key. The page
+// gets all of it before its own scripts run, and sends each change at once.
 import { closeSync, openSync, rmSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { createRequire } from 'node:module';
@@ -9,11 +9,11 @@ import type { ValueChanges } from '../../contract/storage.js';
 import type { FileSaver } from '../../system/file-saver.js';
 import { putAside } from '../../system/put-aside.js';
 
-/** A power cut takes no more than the changes of this time. */
+/** A power cut loses at most the changes of this time. */
 const SYNC_DELAY_MS = 500;
-/** The app may be started again while it is still ending. */
+/** How long the database may be locked by another run of the app that is still ending. */
 const OTHER_RUN_MS = 10_000;
-/** Alone with the file, SQLite needs no second one (`-shm`) to share with other programs. */
+/** With this lock, SQLite needs no second file (`-shm`), which would be for sharing the database with other programs. */
 const SETUP = `
   PRAGMA locking_mode = EXCLUSIVE;
   PRAGMA journal_mode = WAL;
@@ -25,7 +25,7 @@ const logOf = (file: string) => `${file}-wal`;
 
 function connect(file: string): Sqlite.DatabaseSyncInstance {
   const { DatabaseSync } = require('@photostructure/sqlite') as typeof Sqlite; // native, so it loads on first use
-  closeSync(openSync(file, 'a', 0o600)); // SQLite would let other users read it
+  closeSync(openSync(file, 'a', 0o600)); // otherwise SQLite would create a file that other users can read
   const database = new DatabaseSync(file, { timeout: OTHER_RUN_MS });
   try {
     database.exec(SETUP);
@@ -36,7 +36,7 @@ function connect(file: string): Sqlite.DatabaseSyncInstance {
   }
 }
 
-/** SQLite's errors all have the same `code`. One that comes while rows are read has no name. */
+/** All SQLite errors have the same `code`. An error while rows are read has no name. */
 const nameOf = (error: unknown) => (error as { sqliteCodeName?: string }).sqliteCodeName;
 const isDamage = (error: unknown): boolean =>
   (error as NodeJS.ErrnoException).code === 'ERR_SQLITE_ERROR' &&
@@ -45,7 +45,7 @@ const isDamage = (error: unknown): boolean =>
 export type PageValues = ReturnType<typeof openPageValues>;
 
 export function openPageValues(file: string, saver: FileSaver) {
-  /** The value that was changed last comes last, as in the table. */
+  /** In the same order as in the table, with the last change at the end. */
   const values = new Map<string, string>();
   let unsaved = new Map<string, string | null>();
   let database: Sqlite.DatabaseSyncInstance | undefined;
@@ -57,12 +57,12 @@ export function openPageValues(file: string, saver: FileSaver) {
       values.set(String(key), String(value));
   }
 
-  /** Whatever could be read goes into a new file. */
+  /** Writes everything that could be read to a new file. */
   function startAnew(fault: unknown): void {
     database?.close();
     database = undefined;
     console.warn(`[page-values] the file cannot be read to its end. It is now ${putAside(file)}`, fault);
-    rmSync(logOf(file), { force: true }); // or its changes would go into the new file
+    rmSync(logOf(file), { force: true }); // otherwise its changes would get into the new file
     unsaved = new Map(values);
     saver.keepTrying(file, write);
   }
@@ -81,7 +81,7 @@ export function openPageValues(file: string, saver: FileSaver) {
     } catch (e) {
       if (database?.isTransaction) database.exec('ROLLBACK');
       if (isDamage(e)) return startAnew(e);
-      throw nameOf(e) === 'SQLITE_FULL' ? Object.assign(e as Error, { code: 'ENOSPC' }) : e; // as the saver knows a full disk
+      throw nameOf(e) === 'SQLITE_FULL' ? Object.assign(e as Error, { code: 'ENOSPC' }) : e; // the file saver's code for a full disk
     }
     unsaved.clear();
     syncing ??= setTimeout(() => void sync(), SYNC_DELAY_MS).unref();
@@ -105,7 +105,7 @@ export function openPageValues(file: string, saver: FileSaver) {
   }
 
   return {
-    /** The changes of one call are stored as a whole or not at all. */
+    /** The changes of one call are stored completely or not at all. */
     save(changes: ValueChanges): void {
       for (const [key, value] of Object.entries(changes)) {
         for (const map of [values, unsaved]) map.delete(key);
@@ -114,7 +114,7 @@ export function openPageValues(file: string, saver: FileSaver) {
       }
       saver.keepTrying(file, write);
     },
-    /** Hands the values to a page that starts. */
+    /** The script that gives a page its values. */
     script: () => `qvStored = Object.fromEntries(${JSON.stringify([...values])})`,
   };
 }

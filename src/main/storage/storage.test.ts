@@ -101,7 +101,7 @@ test('a template must name the report; a blank one brings back the built-in', ()
   );
   const { prompt, reportPath } = storage.cleanupPrompt();
   expect(prompt).toBe(` Look on ${process.platform}, write ${reportPath} and ${reportPath} `);
-  writeFileSync(reportPath, ''); // its folder is there
+  writeFileSync(reportPath, ''); // this also creates its folder
   expect(storage.setTemplate(' \n')).toMatchObject({ template: builtIn, stored: '' });
 });
 

@@ -1,4 +1,4 @@
-// The disk that the app and the machine use. It only looks.
+// Shows how much of the disk the app and the machine use. It changes nothing.
 import { stat, statfs } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import type { FolderSize, StorageUsage, VolumeInfo } from '../../contract/storage.js';
@@ -26,11 +26,11 @@ const deviceOf = (path: string) =>
     () => path,
   );
 
-/** The disk of the home folder, and that of the data folder when it is another one. */
+/** The disk of the home folder, and that of the data folder if it is a different one. */
 async function systemVolumes(dataDir: string): Promise<VolumeInfo[]> {
   const [[home], [data]] = await Promise.all([volumeOf(homedir()), volumeOf(dataDir)]);
   const [homeDevice, dataDevice] = await Promise.all([deviceOf(homedir()), deviceOf(dataDir)]);
-  // Parts of one disk can count as devices of their own, and on a busy one the free space changes between two looks.
+  // Parts of one disk may count as different devices, and on a busy disk the free space changes between the two calls.
   const same = home && data && home.total === data.total && (home.free === data.free || homeDevice === dataDevice);
   return [home, same ? undefined : data].filter(volume => volume !== undefined);
 }
@@ -46,7 +46,7 @@ export function createStorage(options: {
   settings: Settings;
   dataDir: string;
   logDir: string;
-  /** Where the app itself lies. */
+  /** The folder in which the app is installed. */
   installDir: string;
   now?: () => number;
 }) {
@@ -68,7 +68,7 @@ export function createStorage(options: {
   return {
     ...createStorageCleanup(options),
 
-    /** Looks again only when the last answer is old, unless told to. */
+    /** Returns the last result if it is recent, unless `force` is set. */
     async storageUsage(force = false): Promise<StorageUsage> {
       if (force) lastScan.forget();
       return lastScan();

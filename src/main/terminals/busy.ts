@@ -1,8 +1,8 @@
-// Whether a terminal does work that quitting would lose.
+// Whether a terminal is doing work that would be lost by quitting.
 import { processGroups } from '../../system/process-groups.js';
 import type { PseudoTerminal } from '../../system/pseudo-terminal.js';
 
-/** "/bin/bash", "-zsh" and "pwsh.exe" become "bash", "zsh" and "pwsh". */
+/** Turns "/bin/bash", "-zsh" and "pwsh.exe" into "bash", "zsh" and "pwsh". */
 export const programName = (file = ''): string =>
   file
     .replace(/^.*[/\\]/, '')
@@ -10,7 +10,7 @@ export const programName = (file = ''): string =>
     .trim()
     .toLowerCase();
 
-/** Whether a shell has given its terminal to a job; nothing when that cannot be read. */
+/** Whether a job runs in the foreground of a shell; undefined if that cannot be read. */
 async function foregroundJob(pid: number): Promise<boolean | undefined> {
   const groups = await processGroups(pid);
   return groups && groups.foreground !== groups.own;
@@ -19,7 +19,7 @@ async function foregroundJob(pid: number): Promise<boolean | undefined> {
 interface Running {
   pty: Pick<PseudoTerminal, 'pid' | 'alive' | 'foregroundProgram'>;
   kind: string;
-  /** Of the launched file, by `programName`. */
+  /** The name of the launched program, by `programName`. */
   program: string;
 }
 
@@ -30,7 +30,7 @@ export async function isBusy({ pty, kind, program }: Running): Promise<boolean> 
     const job = await foregroundJob(pty.pid);
     if (job !== undefined) return job;
     const inFront = programName(pty.foregroundProgram);
-    // In doubt a living shell costs the user one question, and not their work.
+    // If this is not certain, the user is asked. That is better than losing work.
     return (inFront !== '' && inFront !== program) || pty.alive;
   } catch {
     return false;

@@ -1,14 +1,14 @@
-// Carries a terminal's output to the page no faster than the page parses it, so that a flood neither queues up there
-// nor keeps Ctrl+C waiting.
+// Sends a terminal's output to the page only as fast as the page can parse it. So a lot of output does not pile up there, and
+// Ctrl+C takes effect soon.
 
-/** A keystroke's echo leaves at once; further pushes join one that is under way only when this much has gathered. */
+/** The echo of a key press is sent at once. While a push is running, more text is sent only when there is this much. */
 const PUSH_CHARS = 64 * 1024;
 const MAX_PUSHES = 4;
-/** What the page may hold unparsed. Ctrl+C shows its effect once this much has scrolled by. */
+/** How much the page may still have to parse. This much output may still appear after Ctrl+C. */
 const MAX_UNPARSED_CHARS = 256 * 1024;
 
 export interface OutputFlowOptions {
-  /** Settles when the page has taken the text in, which is before it has parsed it. Pushes keep their order. */
+  /** Resolves when the page has received the text, before it has parsed it. The order stays the same. */
   send: (text: string) => Promise<void>;
   source: { pause(): void; resume(): void };
 }
@@ -42,12 +42,12 @@ export function createOutputFlow({ send, source }: OutputFlowOptions) {
       waiting += text;
       advance();
     },
-    /** The page has parsed this many characters more. */
+    /** Call this when the page has parsed that many more characters. */
     acknowledge(chars: number): void {
       unparsed = Math.max(unparsed - chars, 0);
       advance();
     },
-    /** For the end of the program: sends the rest however far the page lags. */
+    /** Sends the rest when the program has ended, even if the page is behind. */
     flush: sendWaiting,
   };
 }

@@ -1,4 +1,4 @@
-// From what the page asks for to a program, a folder and an environment. The page names a tool, never a command line.
+// Converts a request of the page to a program, a folder and an environment. The page names a tool, never a command line.
 import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
 import { DEFAULT_SHELL_ID, type TerminalRequest } from '../../contract/terminal.js';
@@ -13,11 +13,11 @@ import type { Settings } from '../settings.js';
 
 export interface TerminalStart extends LaunchSpec {
   cwd: string;
-  /** The whole environment. It holds the bridge's token, so it must not be logged. */
+  /** The whole environment. It contains the bridge's token, so it must never be logged. */
   env: Environment;
 }
 
-/** Only the size is left as it came. */
+/** Checks all fields except the size. */
 export function readTerminalRequest(sent: TerminalRequest): TerminalRequest {
   const text = (value: unknown) => textOf(value) || undefined;
   const { id, fork } = recordOf(sent.resume);
@@ -48,7 +48,7 @@ const bridgeVariables = ({ apiUrl, mcpUrl, token }: BridgeInfo, { taskId, taskUn
   ...(taskUniqId && { QUORVEL_TASK_UNIQ_ID: taskUniqId }),
 });
 
-/** An app that was started in one of its own terminals has inherited that one's bridge and task. */
+/** If the app was started in one of its own terminals, it has inherited the variables for that terminal's bridge and task. */
 const withoutBridgeVariables = (env: NodeJS.ProcessEnv) =>
   Object.fromEntries(Object.entries(env).filter(([name]) => !/^QUORVEL_(API|MCP|TASK)_/.test(name)));
 
@@ -56,7 +56,7 @@ export interface StartOptions {
   agents: Pick<Agents, 'catalogueWith' | 'resolveLaunch' | 'accountEnv' | 'defaultCwd' | 'env' | 'shellEnv'>;
   settings: Pick<Settings, 'get'>;
   bridgeInfo: () => BridgeInfo | undefined;
-  /** The file of hooks through which Claude Code reports its status, while somebody listens. */
+  /** The file with the hooks by which Claude Code reports its status; null while nothing would receive the reports. */
   claudeSettings: () => string | null;
 }
 
@@ -86,9 +86,9 @@ export async function prepareStart(request: TerminalRequest, options: StartOptio
     claudeSettings: claudeSettings(),
   };
   const launch = await agents.resolveLaunch(toolId, wanted);
-  // Only a shell gets this far without its folder.
+  // All other tools have failed by now if their folder is missing.
   const cwd = isFolder(folder) ? folder : agents.defaultCwd();
-  // A shell takes the account of any agent, for the one that will be started in it.
+  // A shell gets any agent's account, for an agent that the user may start there.
   const account = agents.accountEnv(launch.kind === 'shell' ? null : toolId, request.account);
   if (!bridge && launch.kind !== 'shell' && toolset !== 'off')
     throw new Error('The Quorvel bridge is not running yet, so the agent would have no Quorvel tools. Try again in a moment.');

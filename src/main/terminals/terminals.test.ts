@@ -1,4 +1,4 @@
-// Real programs in real pseudo-terminals, with this file in the place of the page.
+// Real programs in real pseudo-terminals. The tests take the place of the page.
 import { spawnSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -13,7 +13,7 @@ import { createTerminals, type TerminalsOptions } from './terminals.js';
 
 const BRIDGE = { apiUrl: 'http://127.0.0.1:1/api', mcpUrl: 'http://127.0.0.1:1/mcp', token: 'secret' } as BridgeInfo;
 
-/** The tool "shell" is an interactive bash; the tool "agent" runs its prompt as a script. */
+/** The tool "shell" is an interactive bash. The tool "agent" runs its prompt as a script. */
 function setUp({
   toolset,
   bridge = BRIDGE,
@@ -63,7 +63,7 @@ function setUp({
   return { ...terminals, home, output, exits, hintLaunch, ended, printed, start, runToEnd };
 }
 
-/** An orphan that nobody has collected is a zombie. */
+/** Whether a process is running. A zombie is not. */
 const runs = (pid: number) => /^\s*[^Z\s]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)]).stdout.toString());
 
 test('a size or a folder that makes no sense is replaced', async () => {
@@ -127,7 +127,7 @@ test('a page that lags holds a flood back, and still gets all of it before the e
   const { start, output, exits, ended, acknowledgeOutput, runToEnd } = setUp({ lagging: true });
   const { id } = await start('seq 300000');
   await vi.waitUntil(() => (output.get(id) ?? '').length >= 256 * 1024, 30_000);
-  await runToEnd('seq 1000'); // meanwhile an unchecked flood would have ended
+  await runToEnd('seq 1000'); // in this time, the output would have ended if nothing held it back
   expect(exits.has(id)).toBe(false);
   expect(output.get(id)!.length).toBeLessThan(512 * 1024);
   const catchingUp = setInterval(() => acknowledgeOutput(id, 100_000), 20);

@@ -1,4 +1,4 @@
-// The running terminals. They belong to the workbench's page: only it reaches their channels, and they end when it does.
+// The running terminals. They belong to the workbench's page: only that page can use them, and they end with it.
 import type { Push } from '../../contract/channels.js';
 import type { CreatedTerminal, TerminalRequest } from '../../contract/terminal.js';
 import { loadPseudoTerminals, type PseudoTerminal } from '../../system/pseudo-terminal.js';
@@ -13,11 +13,11 @@ const DEFAULT_ROWS = 32;
 const MAX_ROWS = 500;
 
 /**
- * A program can tell its terminal what it is doing by this sequence, the Program Status Protocol. Codex does so by itself, and
- * writes its questions to the user nowhere else.
+ * By this sequence, the Program Status Protocol, a program can tell its terminal what it is doing. Codex does so by default, and
+ * reports its questions to the user nowhere else.
  */
 const STATUS_REPORT = /\p{Cc}\]7501;state=(\w+)\W/gu;
-/** More than a report up to the end of its state, which may come in two pieces. */
+/** Longer than the beginning of a report up to its state, as a report may arrive in two pieces. */
 const REPORT_CHARS = 40;
 
 export interface TerminalSummary {
@@ -31,10 +31,10 @@ interface TerminalRecord {
   name: string;
   kind: TerminalStart['kind'];
   program: string;
-  /** By this id its agents tell the bridge in which terminal they run. Missing when they have no bridge. */
+  /** The id by which the terminal's agents identify themselves to the bridge. Undefined without a bridge. */
   bridgeId: string | undefined;
   lastOutput: string;
-  /** Its program has reported that it can only go on once the user has done something. */
+  /** The program has reported that it is waiting for the user. */
   waitsForUser: boolean;
 }
 
@@ -59,7 +59,7 @@ export interface TerminalsOptions extends StartOptions {
   push: Push;
   /** Links the session of an agent that has just started to its task. */
   hintLaunch: (toolId: string, cwd: string, taskRef?: string, spinoffRef?: string, pid?: number, resumes?: string) => void;
-  /** The saved account under which a session ran, as only that one can go on with it, and the task for which it was started. */
+  /** The saved account to which a session belongs, since only that account can continue it, and the task for which it was started. */
   startOf: (toolId: string, sessionId: string) => Pick<TerminalRequest, 'account' | 'taskUniqId'>;
 }
 
@@ -67,10 +67,10 @@ export type Terminals = ReturnType<typeof createTerminals>;
 
 export function createTerminals({ push, hintLaunch, startOf, ...startOptions }: TerminalsOptions) {
   const sessions = new Map<number, TerminalRecord>();
-  /** Kills whose grace is not over. */
+  /** Terminals that are being killed but may still be running. */
   const ending = new Set<Promise<void>>();
   let nextId = 1;
-  /** Grows whenever all terminals are killed, which also ends the starts that are under way. */
+  /** Increased whenever all terminals are killed, which also cancels the starts that are under way. */
   let generation = 0;
 
   async function createTerminal(request: TerminalRequest): Promise<CreatedTerminal> {
@@ -84,7 +84,7 @@ export function createTerminals({ push, hintLaunch, startOf, ...startOptions }: 
     ]);
     if (asked !== generation) throw new Error('The terminal was closed while it started.');
 
-    // Nothing is awaited from here on: the page has to know the id before the first output reaches it.
+    // No `await` from here on: the page has to know the id before it gets the first output.
     const pty = spawn({ ...start, ...sizeOf(request.cols, request.rows) });
     const id = nextId++;
     const output = createOutputFlow({ send: data => push('term:data', { id, data }), source: pty });
@@ -92,13 +92,13 @@ export function createTerminals({ push, hintLaunch, startOf, ...startOptions }: 
     const record = { pty, output, name, kind, program, bridgeId, lastOutput: '', waitsForUser: false };
     sessions.set(id, record);
     pty.onData(text => {
-      if (!sessions.has(id)) return; // nobody reads or acknowledges what a killed program says
+      if (!sessions.has(id)) return; // the terminal was killed, so nobody reads its output
       output.add(text);
       noteStatus(record, text);
     });
     pty.onExit(exitCode => {
       if (sessions.delete(id)) output.flush();
-      // All terminals are killed only when their page ends, too. Told of it, the page would close their panes for good.
+      // If all terminals were killed, their page is ending too. If it got this message, it would close its panes for good.
       if (asked === generation) void push('term:exit', { id, exitCode });
     });
     const resumes = resume?.fork ? undefined : resume?.id;
@@ -126,7 +126,7 @@ export function createTerminals({ push, hintLaunch, startOf, ...startOptions }: 
       sessions.get(id)?.pty.resize(size.cols, size.rows);
     },
 
-    /** All terminals count as gone at once. Settles when their processes have ended, and those of terminals killed before. */
+    /** All terminals count as closed at once. Resolves when the processes of all killed terminals have ended. */
     killAllTerminals: async (): Promise<void> => {
       generation++;
       for (const id of [...sessions.keys()]) killTerminal(id);

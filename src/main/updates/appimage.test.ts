@@ -7,7 +7,7 @@ import { integrateAppImage } from './appimage.js';
 let folder: string;
 beforeEach(() => {
   folder = newFolder();
-  vi.stubEnv('PATH', folder); // without xdg-mime: this user's own links stay as they are
+  vi.stubEnv('PATH', folder); // without xdg-mime, so that the user's own links do not change
 });
 afterEach(() => vi.unstubAllEnvs());
 

@@ -1,4 +1,4 @@
-// An AppImage is one file that nobody installs. So that quorvel:// links reach it, each start makes sure that the desktop knows it.
+// An AppImage is not installed, so each start makes sure that the desktop opens quorvel:// links with it.
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { openLinksWith, quoteExecArg } from '../../system/link-handler.js';
@@ -25,13 +25,13 @@ function writeIfChanged(file: string, content: Buffer): void {
   try {
     if (readFileSync(file).equals(content)) return;
   } catch {
-    // missing, or not readable: written anew
+    // it is missing or cannot be read, so it is written again
   }
   mkdirSync(dirname(file), { recursive: true });
   writeWhole(file, content, 0o644);
 }
 
-/** Never fails: without it the app runs, but links do not come back to it. */
+/** Never fails. Without this, the app runs, but links do not open it. */
 export async function integrateAppImage(options: { appImage: string; icon: string; dataHome: string }): Promise<void> {
   try {
     const icon = join(options.dataHome, 'icons', ICON_FILE);

@@ -1,15 +1,15 @@
-// What the update feed and the update settings of a build say. A build and its feed are written by dev/package.
+// The format of the update feed, and of a build's settings for updates. dev/package writes both.
 import { createPublicKey, sign, verify, type KeyObject } from 'node:crypto';
 import { shorten } from '../../contract/text.js';
 
-/** Lies beside the package.json of a packaged build. A build without it never looks for updates. */
+/** This file is beside the package.json of a packaged build. A build without it never looks for updates. */
 export const FEED_CONFIG_FILE = 'app-update.yml';
 
 export const THIS_SYSTEM = `${process.platform}-${process.arch}`;
 
 export interface FeedConfig {
   feed: string;
-  /** Ed25519: the only key whose releases the build takes. */
+  /** An Ed25519 key. The build accepts only releases that are signed with it. */
   key: KeyObject;
 }
 
@@ -24,18 +24,18 @@ export function readFeedConfig(text: string): FeedConfig {
 
 export interface Release {
   version: string;
-  /** The system and the processor that the build is for, such as "linux-x64". */
+  /** The system and the processor of the build, such as "linux-x64". */
   system: string;
-  /** The build's address, absolute or from the feed's folder. */
+  /** The address of the build, absolute or relative to the feed. */
   file: string;
   size: number;
   /** In base64. */
   sha512: string;
-  /** HTML; or an entry for each version since the last one. */
+  /** HTML, or a list with an entry for each version since the last one. */
   notes: string | readonly { note?: string | null }[];
 }
 
-/** The signature holds version and system to the bytes: no old build can be offered under a new number, and none to another processor. */
+/** The signature covers the version and the system too. So an old build cannot be offered as a new version, or for another system. */
 const signedPart = ({ version, system, file, size, sha512, notes }: Release) =>
   Buffer.from(JSON.stringify([version, system, file, size, sha512, notes]));
 
@@ -58,7 +58,7 @@ export function readFeed(text: string, key: KeyObject): Release {
 
 const VERSION = /^(\d+)\.(\d+)\.(\d+)(-.+)?$/;
 
-/** Never a pre-release and never a step back, whatever the installed version is. */
+/** Never accepts a pre-release or an older version, whatever is installed. */
 export function isUpdate(offered: string, installed: string): boolean {
   const [a, b] = [VERSION.exec(offered), VERSION.exec(installed)];
   if (!a || !b || a[4]) return false;
@@ -68,7 +68,7 @@ export function isUpdate(offered: string, installed: string): boolean {
 
 const NOTES_LIMIT = 4000;
 
-/** Release notes as the update card shows them. */
+/** The release notes as plain text, for the update card. */
 export function plainNotes(notes: Release['notes']): string {
   const text = (typeof notes === 'string' ? notes : notes.map(entry => entry.note ?? '').join('\n'))
     .replace(/<li[^>]*>/gi, '- ')

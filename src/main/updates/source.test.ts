@@ -68,7 +68,7 @@ test('what is not the promised build is never installed', async () => {
   }
   sent = NEW;
   await source.download(release, () => {});
-  writeFileSync(join(folder, 'update/build'), 'the new built'); // while it waits for the app to end
+  writeFileSync(join(folder, 'update/build'), 'the new built'); // as it may happen while the build waits for the app to end
   await expect(source.install()).rejects.toThrow('damaged');
   expect(installed()).toBe('the old build');
   await expect(source.download({ ...release, file: 'gone' }, () => {})).rejects.toThrow('status 404');

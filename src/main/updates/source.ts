@@ -1,4 +1,4 @@
-// Fetches updates of a packaged build and puts them in its place. The build is one file, named by APPIMAGE.
+// Downloads updates of a packaged build, and replaces the build by them. A build is one file, whose path is in APPIMAGE.
 import { createHash } from 'node:crypto';
 import { constants, createReadStream, createWriteStream, readFileSync, statSync } from 'node:fs';
 import { access, chmod, copyFile, mkdir, open, rename, rm } from 'node:fs/promises';
@@ -8,12 +8,12 @@ import { reasonOf } from '../servers/api-bridge.js';
 import { USER_AGENT_TOKEN } from '../servers/cookie-stores.js';
 import { FEED_CONFIG_FILE, readFeed, readFeedConfig, type Release } from './feed.js';
 
-/** All three fail with a sentence for the user. */
+/** All methods fail with a sentence for the user. */
 export interface UpdateSource {
   newest(): Promise<Release>;
-  /** Tells the percentage now and then. Only a build that is what the feed has promised is kept. */
+  /** Reports the percentage now and then. A build is kept only if it is exactly the one from the feed. */
   download(release: Release, onProgress: (percent: number) => void): Promise<void>;
-  /** Puts the downloaded build where the running one lies; the next start is the new version. */
+  /** Replaces the running build by the downloaded one, for the next start. */
   install(): Promise<void>;
 }
 
@@ -29,12 +29,12 @@ async function feedBody({ body }: Response): Promise<string> {
   return bytes.toString();
 }
 
-/** Null for a build that cannot update itself. */
+/** Null if this build cannot update itself. */
 export function findUpdateSource(options: {
-  /** Where the app's own files lie. */
+  /** The folder with the app's own files. */
   resources: string;
   appImage: string | undefined;
-  /** The folder for the download; anything else in it is removed. */
+  /** The folder for the download. Everything else in it is removed. */
   folder: string;
   version: string;
 }): UpdateSource | null {
@@ -87,7 +87,7 @@ export function findUpdateSource(options: {
       async function* counted(parts: AsyncIterable<Uint8Array>) {
         for await (const part of parts) {
           received += part.length;
-          if (received > release.size) break; // not what was promised, and maybe without an end
+          if (received > release.size) break; // not the promised file, and perhaps without an end
           onProgress((received / release.size) * 100);
           yield part;
         }
@@ -103,13 +103,13 @@ export function findUpdateSource(options: {
 
     async install() {
       if (!ready) throw new Error('No update is ready.');
-      // Somebody has put another build there meanwhile, perhaps a newer one: it stays.
+      // Meanwhile another build has been put there, perhaps a newer one. It stays.
       if (identity() !== atStart) return console.warn(`[updater] ${appImage} is no longer the build that runs`);
       const beside = `${appImage}.${process.pid}.new`;
       try {
         await rm(beside, { force: true });
         await copyFile(downloaded, beside, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL);
-        await checkWhole(beside, ready); // the download may have lain there for days
+        await checkWhole(beside, ready); // the download may be days old
         await chmod(beside, statSync(appImage).mode | 0o100);
         const file = await open(beside, 'r+');
         await file.sync();

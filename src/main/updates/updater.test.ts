@@ -7,18 +7,18 @@ import type { UpdateSource } from './source.js';
 const MINUTE = 60_000;
 const settled = () => new Promise(r => setImmediate(r));
 
-/** An update server, a desktop and a clock that do as they are told. */
+/** A simulated update server, desktop and clock. */
 class Fixture {
   offered: string | Error = '1.0.0';
   checks = 0;
-  /** Ends the download under way. */
+  /** Ends the current download. */
   arrive: (e?: Error) => void = () => {};
   progress: (percent: number) => void = () => {};
   installFails: Error | null = null;
   workbench = true;
   shown: UpdateState[] = [];
   boxes: string[] = [];
-  /** Without one, the user presses Enter. */
+  /** The button that the user presses; undefined stands for Enter. */
   press: number | undefined = 1;
   log: string[] = [];
   timers: { ms: number; f: () => void }[] = [];
@@ -66,7 +66,7 @@ class Fixture {
       },
     });
   }
-  /** The timer of so many minutes runs out. */
+  /** Runs the timer with this number of minutes. */
   pass(minutes: number): void {
     const timer = this.timers.find(t => t.ms === minutes * MINUTE)!;
     this.timers = this.timers.filter(t => t !== timer);
@@ -113,7 +113,7 @@ test('without a workbench a finished download asks; "Restart now", which Enter p
 test('an update that cannot be installed is told, and the app goes on', async () => {
   f.offered = '1.1.0';
   f.installFails = new Error('The disk is full.');
-  await f.updater.installNow(); // nothing is ready
+  await f.updater.installNow(); // no update is ready
   await f.updater.checkNow();
   f.arrive();
   await settled();
@@ -136,7 +136,7 @@ test('checks come at the start, every hour and on waking; a failed one again aft
   f.offered = '1.0.0';
   f.wake.emit();
   await settled();
-  expect(f.timers.map(t => t.ms / MINUTE)).toEqual([60]); // a check that went well takes the second try away
+  expect(f.timers.map(t => t.ms / MINUTE)).toEqual([60]); // a successful check cancels the second try
   f.pass(60);
   await settled();
   expect(f.checks).toBe(4);
@@ -162,7 +162,7 @@ test('a build without a feed never asks for one', async () => {
   expect(f.boxes).toEqual(['Updates are only available in installed builds.']);
 });
 
-/** [what the feed offers, the state before, a workbench is open] and what the user gets to see. */
+/** [what the feed offers, the state before, whether a workbench is open] and what the user sees. */
 test.each<[string | Error, 'idle' | 'downloading' | 'ready', boolean, string[], boolean]>([
   ['1.0.0', 'idle', true, ["You're up to date (version 1.0.0)."], false],
   ['0.9.0', 'idle', true, ["You're up to date (version 1.0.0)."], false],
@@ -184,7 +184,7 @@ test.each<[string | Error, 'idle' | 'downloading' | 'ready', boolean, string[], 
   expect(f.boxes).toEqual(boxes);
   expect(f.shown.some(s => s.reveal)).toBe(revealed);
   expect(f.updater.updateState().reveal).toBeUndefined();
-  expect(f.timers).toEqual([]); // the user has had the answer, so nothing tries again by itself
+  expect(f.timers).toEqual([]); // the user has got an answer, so there is no automatic second try
 });
 
 test('the reason of a failed check stands in the box', () => {

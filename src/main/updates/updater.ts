@@ -1,4 +1,4 @@
-// Keeps installed builds current: looks for a newer one, downloads it and has it installed when the app next ends.
+// Keeps installed builds up to date: looks for a newer one, downloads it, and installs it when the app ends.
 import type { UpdateCheck, UpdateState } from '../../contract/update.js';
 import type { App, Dialogs, Off } from '../../platform/platform.js';
 import { isUpdate, plainNotes, type Release } from './feed.js';
@@ -19,7 +19,7 @@ const readyBox = (version: string): Box => ({
   defaultId: RESTART_BUTTON,
 });
 
-/** What the user reads after asking for updates, where no workbench can show it. */
+/** The result of the user's check for updates, if there is no workbench to show it. */
 export function answerBox({ result, version, error = '' }: UpdateCheck): Box {
   const buttons = ['OK'];
   if (result === 'dev') return { kind: 'info', message: 'Updates are only available in installed builds.', buttons };
@@ -40,11 +40,11 @@ export function createUpdater(options: {
   app: Pick<App, 'onWake' | 'onWillQuit' | 'quit'>;
   dialogs: Pick<Dialogs, 'message'>;
   version: string;
-  /** Null when this build cannot update itself. */
+  /** Null if this build cannot update itself. */
   source: UpdateSource | null;
-  /** Shows a state in the workbench; false when there is none. */
+  /** Shows a state in the workbench. False if there is none. */
   present: (state: UpdateState) => boolean;
-  /** Has the app started again once this process has ended. */
+  /** Starts the app again once this process has ended. */
   relaunch: () => void;
   after?: (ms: number, f: () => void) => Off;
 }) {
@@ -100,7 +100,7 @@ export function createUpdater(options: {
       return release ? { result: 'updating', version: release.version } : { result: 'current', version: installed };
     } catch (e) {
       const error = (e as Error).message;
-      console.error('[updater]', error); // without a network every hour: one line is enough
+      console.error('[updater]', error); // one line is enough, as this happens every hour without a network
       return { result: 'error', version: installed, error };
     }
   }
@@ -115,7 +115,7 @@ export function createUpdater(options: {
     return answer;
   }
 
-  /** Does nothing unless an update is ready. The user has chosen the restart, so nobody asks about running work. */
+  /** Does nothing unless an update is ready. The user has chosen to restart, so running work ends without another question. */
   async function installNow(): Promise<void> {
     if (!source || state.status !== 'ready' || installing) return;
     installing = source.install();
@@ -156,7 +156,7 @@ export function createUpdater(options: {
       app.onWake(() => void checkNow());
     },
 
-    /** The menu's check: the user always gets an answer. */
+    /** Looks for updates at the user's request, and always shows a result. */
     async checkForUpdatesInteractive(): Promise<void> {
       const before = underWay();
       const answer = await check();

@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path';
 const MODEL_GLOB = /^ggml-.*\.bin$/;
 const MODEL_FOLDERS = ['.cache/whisper', 'whisper.cpp/models', '.local/share/whisper'];
 
-/** The model file for whisper.cpp. */
+/** Finds the model file for whisper.cpp. */
 export async function cppModel(env: NodeJS.ProcessEnv, home: string): Promise<string | null> {
   const named = env['WHISPER_MODEL'];
   if (named && existsSync(named)) return resolve(named);

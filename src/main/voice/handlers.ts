@@ -4,7 +4,7 @@ import type { Voice } from './voice.js';
 
 export const voiceHandlers = (voice: Voice, { detectTools }: Pick<Detection, 'detectTools'>): Handlers<'voice'> => ({
   async 'voice:status'() {
-    await detectTools(); // it also asks the user's shell for the search path, which may lead to the engine
+    await detectTools(); // this also adds the search path of the user's shell, on which the engine may be
     return voice.voiceStatus();
   },
   'voice:transcribe': voice.transcribe,

@@ -1,4 +1,4 @@
-// Turns a dictated recording into text with a whisper install. The recording never leaves this machine.
+// Converts a dictated recording to text with an installed whisper. The recording never leaves this machine.
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cut } from '../../contract/text.js';
@@ -20,7 +20,7 @@ const CPP_BINARIES = ['whisper-cli', 'whisper-cpp', 'whisper.cpp'];
 const OPENAI_BINARY = 'whisper';
 const OPENAI_MODEL = 'base';
 const STATUS_CACHE_MS = 60_000;
-/** What whisper.cpp writes for silence. */
+/** The output of whisper.cpp for silence. */
 const SILENCE = /\[BLANK_AUDIO\]/g;
 const NO_ENGINE_MESSAGE = 'No local speech-to-text is installed.';
 
@@ -72,7 +72,7 @@ export function createVoice({ env, home, temp, now }: VoiceOptions) {
   async function withOpenAi(wav: string, folder: string): Promise<string> {
     const args = [wav, '--model', OPENAI_MODEL, '--output_format', 'txt', '--output_dir', folder, '--fp16', 'False'];
     const { err } = await runTranscriber(await onPath([OPENAI_BINARY], env), args, folder);
-    // The program skips a file that it cannot read, and still ends with 0.
+    // If the program cannot read a file, it skips it and still exits with 0.
     return readFile(join(folder, 'speech.txt'), 'utf8').catch(() => Promise.reject(failureOf(err)));
   }
 

@@ -1,4 +1,4 @@
-// The menu of a right click in a page.
+// The right-click menu of a page.
 import type { MenuContext, MenuLine, MenuPage, System } from '../../platform/platform.js';
 import { addToDictionary, suggestionsFor } from './spelling.js';
 import { isSafeExternalUrl } from '../servers/urls.js';
@@ -10,7 +10,7 @@ export interface ContextMenuOptions {
   openExternalSafely: (url: string) => unknown;
 }
 
-/** `suggestions` belong to a misspelled word; null when there is none under the pointer. */
+/** `suggestions` are for a misspelled word; null if there is none under the pointer. */
 export function contextMenu(
   page: MenuPage,
   at: MenuContext,

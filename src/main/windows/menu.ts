@@ -1,11 +1,11 @@
-// The application menu, which every window has.
+// The application menu of every window.
 import type { AppWindow, Dialogs, EditCommand, MenuItem, MenuLine, Platform } from '../../platform/platform.js';
 
 const HELP_URL = 'https://help.quorvel.example';
 
 export interface MenuActions {
   signOut: () => unknown;
-  /** Signs out too, since the session belongs to the server. */
+  /** This also signs the user out, since the session belongs to the server. */
   changeServer: () => unknown;
   agentTracking: () => boolean;
   setAgentTracking: (enabled: boolean) => unknown;
@@ -47,7 +47,7 @@ export function installMenu(
       ...(keys && { keys }),
       click: () => w.edit(command),
     });
-    // In a window that only frames a server's page, it is that page which reloads.
+    // In a window that only frames a server's page, reload that page.
     const reload = (fresh: boolean) =>
       options.isWorkbench(w) ? options.reloadWorkbench({ fresh }) : (views.in(w)[0]?.reload() ?? w.reload({ fresh }));
     return [

@@ -26,7 +26,7 @@ function guarded(embeddedLogin: boolean) {
 }
 
 test.each([
-  // address, outside the in-app login, and during it
+  // address, result outside the in-app login, and during it
   ['https://a.example/scrum', 'goes', 'goes'],
   ['https://a.example/LOGIN//?next=x', 'expired', 'goes'],
   ['https://login.a.example/sso', 'browser', 'goes'],

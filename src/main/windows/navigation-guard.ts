@@ -1,21 +1,21 @@
-// Keeps pages of a server on that server, wherever the app shows them.
+// Keeps the pages of a server from leaving that server.
 import type { ViewSetup } from '../../platform/platform.js';
 import { isLoginUrl, isServerUrl, tryParse } from '../servers/urls.js';
 
-/** For a server's origin, the further origins that its login pages hand over to. */
+/** The other origins that the login pages of a server use, by the server's origin. */
 export const EMBEDDED_LOGIN_ORIGINS: Record<string, string[]> = {};
 
-/** Shared by a page and all pop-ups that come from it. */
+/** Shared by a page and all pop-ups that it leads to. */
 export interface GuardContext {
   serverOrigin: string;
-  /** The user is signing in on the server's own pages; false from the first page that is no login page. */
+  /** The user is signing in on the server's own pages. False from the first page that is not a login page. */
   embeddedLogin: boolean;
   onSessionExpired(): void;
-  /** Called at each page of the server that is no login page. */
+  /** Called for each page of the server that is not a login page. */
   onSignedIn(): void;
 }
 
-/** The page of ours that frames what a server's page opens in a window of its own. */
+/** Our page that frames the pop-ups of a server's page. */
 const POPUP_PAGE = '/server.html';
 const ALLOWED_PERMISSIONS = ['notifications', 'clipboard-sanitized-write', 'fullscreen', 'media'];
 
@@ -40,7 +40,7 @@ export function guardNavigation(
       },
       open(url) {
         if (isPage(url)) return POPUP_PAGE;
-        if (url !== 'about:blank') openExternalSafely(url); // an empty pop-up could be steered by nobody
+        if (url !== 'about:blank') openExternalSafely(url); // nothing could control an empty pop-up
         return null;
       },
       permission: (name, origin) => ALLOWED_PERMISSIONS.includes(name) && origin === context.serverOrigin,

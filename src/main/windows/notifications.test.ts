@@ -70,7 +70,7 @@ test.each([
 const ATTENTION = 'Agent needs your attention';
 const FINISHED = 'Agent finished';
 
-/** What each look finds; nothing when the session is not listed. */
+/** The session's status at each check; empty if the session is not listed then. */
 test.each<[looks: string, titles: string[]]>([
   ['working needs_attention needs_attention working done', [ATTENTION, FINISHED]],
   ['error working', []],

@@ -1,4 +1,4 @@
-// Desktop notifications. They come from here and not from the page, for only here is known whether the user sees the workbench.
+// Shows desktop notifications. Only the main process knows whether the user is looking at the workbench.
 import { sessionName, type SessionStatus, type SessionSummary } from '../../contract/agents.js';
 import type { NotificationTarget } from '../../contract/notify.js';
 import { cut } from '../../contract/text.js';
@@ -10,10 +10,10 @@ export const AGENT_POLL_MS = 5000;
 const MAX_TITLE_CHARS = 120;
 const MAX_BODY_CHARS = 240;
 
-/** What is read of an agent's session. */
+/** The fields of an agent's session that are needed here. */
 export type TrackedSession = Pick<SessionSummary, 'uuid' | 'status' | 'title' | 'taskRef' | 'branch' | 'startCwd' | 'cli'>;
 
-/** Undefined for a change of status that nobody has to hear of. */
+/** Undefined if the user need not know of the change. */
 function titleOf(status: SessionStatus, before: SessionStatus | undefined): string | undefined {
   if (status === before) return undefined;
   if (status === 'needs_attention') return 'Agent needs your attention';
@@ -35,13 +35,13 @@ export function createNotifications(options: {
   listSessions: () => { sessions: readonly TrackedSession[] };
 }) {
   const { settings, getWindow } = options;
-  /** The sessions as the last look found them; null before the first one, at which nothing is news. */
+  /** The sessions at the last check; null before the first one, which reports nothing. */
   let seen: ReadonlyMap<string, SessionStatus> | null = null;
   let timer: NodeJS.Timeout | undefined;
 
   const isEnabled = () => settings.get(SETTING_KEY) !== false;
 
-  /** Whether it was shown: not to somebody who is looking at the workbench. */
+  /** Returns whether it was shown: it is not while the user is looking at the workbench. */
   function show({ title, body = '', target }: { title: string; body?: string; target?: unknown }): boolean {
     const window = getWindow();
     if (!window || window.closed || window.focused || !isEnabled()) return false;
@@ -55,7 +55,7 @@ export function createNotifications(options: {
   }
 
   function pollAgents(): void {
-    if (!getWindow()) return; // nobody to tell, and the next look has to find what has changed until then
+    if (!getWindow()) return; // there is no window for a click to open, and the next check must still find these changes
     try {
       const { sessions } = options.listSessions();
       const before = seen;

@@ -1,14 +1,14 @@
 import type { AppWindow } from '../../platform/platform.js';
 
-/** A window that the app has once at most. */
+/** A window of which the app has at most one. */
 export class OneWindow {
   #opening: Promise<AppWindow> | null = null;
   #window: AppWindow | null = null;
 
-  /** The window; null while there is none or it is still being opened. Others may hear of its end, and ask here, before this class does. */
+  /** Null if there is none or it is still being opened. A closed window is never returned, even before this class learns of its end. */
   get = (): AppWindow | null => (this.#window?.closed ? null : this.#window);
 
-  /** Brings the open one forward, or makes it. */
+  /** Brings the window to the front, or creates it. */
   async open(make: () => Promise<AppWindow>): Promise<AppWindow> {
     if (this.#opening) {
       const open = await this.#opening;
@@ -24,7 +24,7 @@ export class OneWindow {
       const made = await opening;
       this.#window = made;
       made.onClosed(forget);
-      if (made.closed) forget(); // it was closed while it opened
+      if (made.closed) forget(); // it was closed while it was being opened
       return made;
     } catch (e) {
       forget();
@@ -32,7 +32,7 @@ export class OneWindow {
     }
   }
 
-  /** Closes the window without asking, also one that is still being opened. */
+  /** Closes the window without asking, even if it is still being opened. */
   async destroy(): Promise<void> {
     const open = await this.#opening?.catch(() => null);
     await open?.destroy();

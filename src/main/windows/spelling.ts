@@ -1,11 +1,11 @@
-// Spelling by the program hunspell, with its dictionaries and the user's own words. Without it every word counts as right.
+// Checks spelling with the program hunspell, its dictionaries and the user's own words. Without it, every word counts as right.
 import { run, type RunResult } from '../../system/run.js';
 
 const WORD = /^[\p{L}\p{M}'’]+$/u;
-/** The dictionaries to try: that of the user's language, which may not be installed, then English. */
+/** The dictionaries to try: first that of the user's language, which may not be installed, then English. */
 const DICTIONARIES = [[], ['-d', 'en_US']];
 
-/** Each line of the input is a command or, after "^", a text. */
+/** Each line of the input is a command, or a text after "^". */
 async function hunspell(input: string): Promise<RunResult> {
   let answer!: RunResult;
   for (const dictionary of DICTIONARIES) {
@@ -15,7 +15,7 @@ async function hunspell(input: string): Promise<RunResult> {
   return answer;
 }
 
-/** What a misspelled word may have meant, best first; null when the word is right. */
+/** Suggestions for a misspelled word, best first; null if the word is right. */
 export async function suggestionsFor(word: string): Promise<string[] | null> {
   if (!WORD.test(word)) return null;
   const { ok, out } = await hunspell(`^${word}\n`);

@@ -1,4 +1,4 @@
-// Where the classic window and the workbench open: each where the other was last.
+// Where the classic window and the workbench open: each where the other one was last.
 import type { AppWindow, Rect, Windows } from '../../platform/platform.js';
 import type { Settings } from '../settings.js';
 
@@ -19,7 +19,7 @@ const isRect = (r: unknown): r is Rect =>
 const contains = (area: Rect, r: Rect) =>
   r.x >= area.x && r.y >= area.y && r.x + r.width <= area.x + area.width && r.y + r.height <= area.y + area.height;
 
-/** Bounds that no display shows whole are left out: the monitor is gone. */
+/** Leaves out bounds that do not fit on any display, since a monitor may be gone. */
 export async function restoredWindowState(settings: Settings, windows: Windows): Promise<WindowState> {
   const { bounds, maximized } = Object(settings.get('windowState')) as { bounds?: unknown; maximized?: unknown };
   if (!isRect(bounds)) return { maximized: false };
@@ -33,7 +33,7 @@ export function trackWindowState(settings: Settings, window: AppWindow): void {
     const { bounds, maximized, minimized } = await window.state();
     if (!minimized) settings.set({ windowState: { bounds, maximized } });
   };
-  const quietly = () => save().catch(() => {}); // it has closed meanwhile
+  const quietly = () => save().catch(() => {}); // the window has closed meanwhile
   window.onBoundsChanged(() => {
     clearTimeout(timer);
     timer = setTimeout(() => void quietly(), WINDOW_STATE_SAVE_DEBOUNCE_MS);

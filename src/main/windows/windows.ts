@@ -1,4 +1,4 @@
-// The windows beside the workbench: the sign-in window, and the one that shows the server's own pages.
+// The sign-in window, and the window with the server's own pages.
 import type { AppWindow, PageBridge, ViewSetup, Windows } from '../../platform/platform.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from '../servers/cookie-stores.js';
 import { V4_IS_DESKTOP, type DataSource } from '../servers/data-source.js';
@@ -12,7 +12,7 @@ export const SIGN_IN_PAGE = '/signin.html';
 const SIGNIN_WINDOW_SIZE = { width: 440, height: 620 };
 const SIGNIN_WINDOW_MIN_SIZE = { width: 380, height: 600 };
 
-/** A page of ours around one page of a server. */
+/** The address of our page that frames one page of a server. */
 const framed = (url: string, title: string) => `/server.html?${new URLSearchParams({ url, title }).toString()}`;
 
 export type AppWindows = ReturnType<typeof createWindows>;
@@ -21,7 +21,7 @@ export function createWindows(options: {
   windows: Windows;
   settings: Settings;
   signInBridge: PageBridge;
-  /** What the server's pages see of the app. */
+  /** What the server's pages can see of the app. */
   webGlobals: Record<string, unknown>;
   openExternalSafely: (url: string) => void;
   data: Pick<DataSource, 'desktopIsV4' | 'liveStatus'>;
@@ -45,7 +45,7 @@ export function createWindows(options: {
     });
   }
 
-  /** Shows the server's own pages, from its login page on. Takes the place of one that is open. */
+  /** Shows the server's own pages, beginning with its login page. Replaces an open window of this kind. */
   async function openMainWindow(context: GuardContext): Promise<void> {
     const old = classic;
     const current = (classic = new OneWindow());
@@ -70,8 +70,8 @@ export function createWindows(options: {
   }
 
   /**
-   * The window in which the user connects v4 production, on its own login page. The app reads nothing there:
-   * the cookie in v4's store is all that comes of it. True when connected; false when closed first, or open already.
+   * Opens the window in which the user connects v4 production, on its own login page. The app reads nothing there, and only keeps
+   * the cookies. Returns true when connected; false if the user closes the window first, or it was open already.
    */
   async function signInLive(parent: AppWindow | null, localOrigin: string): Promise<boolean> {
     if (data.desktopIsV4(localOrigin)) throw new Error(V4_IS_DESKTOP);

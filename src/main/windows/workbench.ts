@@ -1,4 +1,4 @@
-// The workbench window: the signed-in app.
+// The workbench window, which shows the app to a signed-in user.
 import { PREVIEW_PARTITION } from '../../contract/browser.js';
 import type { Push } from '../../contract/channels.js';
 import { THEME_SOURCES, type ThemeSource } from '../../contract/shell.js';
@@ -13,7 +13,7 @@ import { MAIN_WINDOW_DEFAULT, restoredWindowState, trackWindowState } from './wi
 
 const UI_LOAD_RETRY_BUTTON = 0;
 const UI_LOAD_QUIT_BUTTON = 1;
-/** A page that hangs holds its end back no longer than this. */
+/** The longest wait for a page that may hang, before it is closed. */
 const LAST_CHANGES_MS = 2000;
 
 export const WORKBENCH_PAGE = '/index.html';
@@ -24,18 +24,18 @@ export function createWorkbench(options: {
   platform: Platform;
   settings: Settings;
   bridge: PageBridge;
-  /** What pop-ups of the server's pages see of the app; web tabs see nothing. */
+  /** What pop-ups of the server's pages can see of the app. Web tabs see nothing. */
   webGlobals: Record<string, unknown>;
   openExternalSafely: (url: string) => void;
-  /** Sets up a dev-server preview that starts at this address, or refuses it. */
+  /** Returns how to set up a dev-server preview that starts at this address; null refuses it. */
   previewSession: (url: string) => ViewSetup | null;
-  /** Asked when the user closes the window. */
+  /** Called when the user closes the window. */
   mayClose: (window: AppWindow) => Promise<boolean>;
-  /** Asked before the page is loaded anew. The message is the question, if work is running. */
+  /** Called before the page is reloaded. `message` is the question if work is running. */
   mayReload: (window: AppWindow, message?: string) => Promise<boolean>;
-  /** The server has ended the session, and the workbench is to make way for the sign-in. */
+  /** Whether the server has ended the session, so that the sign-in will replace the workbench. */
   isSessionEnding: () => boolean;
-  /** Ends the chats and terminals of somebody who signs out. */
+  /** Ends all chats and terminals when the user signs out. */
   stopWork: () => void;
 }) {
   const { platform, settings, openExternalSafely } = options;
@@ -44,7 +44,7 @@ export function createWorkbench(options: {
 
   const push: Push = async (channel, payload) => workbench.get()?.push(channel, payload);
 
-  /** The page saves what is in its fields. */
+  /** Lets the page save what is in its fields. */
   const takeLastChanges = () => within(LAST_CHANGES_MS, push('storage:quitting', undefined), undefined);
 
   async function mayReload(message?: string): Promise<boolean> {
@@ -81,7 +81,7 @@ export function createWorkbench(options: {
   }
 
   function openWorkbench(serverOrigin: string, onSessionExpired: () => void): Promise<AppWindow> {
-    /** Whatever partition a web tab asks for, it gets the signed-in one, and only on the server itself. */
+    /** Whatever partition a web tab asks for, it gets that of the signed-in user, and only for pages of the server. */
     function serverSession(url: string): ViewSetup | null {
       if (!isServerUrl(url, serverOrigin)) return null;
       const context = { serverOrigin, embeddedLogin: false, onSessionExpired, onSignedIn: () => {} };
@@ -117,7 +117,7 @@ export function createWorkbench(options: {
     openWorkbench,
     getWorkbench: workbench.get,
     push,
-    /** The page has reloaded, died or closed: work that only it knew of has to end, or it would go on unseen. */
+    /** The page has reloaded, crashed or closed. Work that only the page could show has to end. */
     onPageEnded: pageEnded.on,
     takeLastChanges,
     async closeWorkbench() {
@@ -126,7 +126,7 @@ export function createWorkbench(options: {
       return workbench.destroy();
     },
     mayReload,
-    /** Unless the user wants running work to go on. */
+    /** Does nothing if the user wants running work to continue. */
     reloadUi,
     async applyTheme(theme: string): Promise<{ dark: boolean }> {
       const known = THEME_SOURCES.includes(theme as ThemeSource) ? (theme as ThemeSource) : 'system';

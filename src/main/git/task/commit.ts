@@ -65,7 +65,7 @@ function changesOf(entries: StatusEntry[]): CommitChoice {
   const [deleted, present] = [entries.filter(isDeleted), entries.filter(entry => !isDeleted(entry))];
   return {
     removed: [...deleted.map(({ path }) => path), ...moved.flatMap(({ oldPath }) => oldPath ?? [])],
-    written: present.filter(({ worktree }) => worktree !== ' ').map(({ path }) => path.replace(/\/$/, '')), // a nested repository ends with a slash
+    written: present.filter(({ worktree }) => worktree !== ' ').map(({ path }) => path.replace(/\/$/, '')), // without a nested repository's slash
     staged: present.filter(({ worktree }) => worktree === ' ').map(({ path }) => path),
   };
 }
