@@ -12,7 +12,7 @@ test.each([
   expect([cut(text, max), cutStart(text, max)]).toEqual([start, end]);
 });
 
-test('a cut text says so, and one that is a single tower of accents does not vanish', () => {
+test('a shortened text ends in dots, and a text that is one character with many accents does not vanish', () => {
   expect([shorten('one two', 3), shorten('one', 3)]).toEqual(['one...', 'one']);
   expect(cut(`e${'\u0301'.repeat(500)}`, 200).length).toBeGreaterThan(100);
 });
@@ -27,7 +27,7 @@ test.each([
   ['', 'anything'],
 ])('"%s" finds %s', (typed, text) => expect(searchFor(` ${typed} `)(null, 'other', text)).toBe(true));
 
-test('marks that are letters of their own are not overlooked', () => {
+test('marks that are letters of their own make a difference', () => {
   expect([searchFor('か')('が'), searchFor('x')('が', undefined)]).toEqual([false, false]);
 });
 
@@ -51,10 +51,10 @@ test('names stand in the order in which people count', () => {
   ]);
 });
 
-test('what would reorder a text is spelled out', () => {
+test('characters that reorder a text are replaced by their names', () => {
   expect(withVisibleControls('rm \u202egpj.exe\u2069')).toBe('rm <U+202E>gpj.exe<U+2069>');
 });
 
-test('a name that would turn the sentence around it is isolated, any other stays plain', () => {
+test('a name that would reverse the sentence around it is isolated, any other does not change', () => {
   expect([isolated('Ann'), isolated('#4 דוד')]).toEqual(['Ann', '\u2068#4 דוד\u2069']);
 });

@@ -53,12 +53,12 @@ test('the picker starts where the project is and changes nothing when cancelled'
 test.each([
   [{ p1: '', p2: 7, p3: '/code' }, { p3: '/code' }],
   ['/code', {}],
-])('of the hand-edited setting %j only the paths count', (projectFolders, links) => {
+])('from the hand-edited setting %j, only the paths are used', (projectFolders, links) => {
   settings.set({ projectFolders });
   expect(folders.projectFolders()).toEqual(links);
 });
 
-test('a folder that is gone stays listed until its link is removed', async () => {
+test('a folder that no longer exists is listed until its link is removed', async () => {
   const gone = repositoryAt('gone');
   await link('p1', gone);
   await link('p2', folder);
@@ -73,7 +73,7 @@ test('a folder that is gone stays listed until its link is removed', async () =>
   expect(folders.projectFolder('constructor')).toBeNull();
 });
 
-test('a folder that held a repository and is empty counts as gone, until it is linked again', async () => {
+test('a folder that contained a repository and is empty now counts as missing, until it is linked again', async () => {
   const disk = repositoryAt('disk');
   await link('p1', disk);
   const getFolder = folderHandlers(folders)['folder:get'];
@@ -84,7 +84,7 @@ test('a folder that held a repository and is empty counts as gone, until it is l
   expect(await getFolder('p1')).toBe(disk);
 });
 
-test('the one repository in a linked folder takes its place; of several the user chooses', async () => {
+test('a linked folder is replaced by the one repository in it; if there are several, the user chooses', async () => {
   const parent = join(folder, 'code');
   const shop = repositoryAt('code', 'shop');
   await link('p1', parent);
@@ -107,7 +107,7 @@ test('the one repository in a linked folder takes its place; of several the user
   expect(folders.projectFolders()).toEqual({ p1: shop, p2: tools });
 });
 
-test('a repository that git cannot read keeps its link, whatever lies in it', async () => {
+test('a repository that git cannot read keeps its link, even if it contains another one', async () => {
   const shop = repositoryAt('shop');
   repositoryAt('shop', 'library');
   await link('p1', shop);
@@ -130,7 +130,7 @@ test.each([
   expect(path).toBe(join(folder, 'data/agent-tasks', name));
 });
 
-test('two tasks of one number never share a folder or a session', () => {
+test('two tasks with the same number never share a folder or a session', () => {
   const folderOf = (taskUniqId: string) => basename(folders.taskFolder('task-4', taskUniqId));
   expect(['a', 'b', 'a', 'b'].map(folderOf)).toEqual(['task-4', 'task-4-b', 'task-4', 'task-4-b']);
   expect(['b', 'a', 'b'].map(id => folders.taskName('qv-4', id))).toEqual(['qv-4', 'qv-4-a', 'qv-4']);

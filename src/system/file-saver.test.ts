@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { newFolder } from '../../dev/test-folder.js';
 import { createFileSaver } from './file-saver.js';
 
-test('what the disk refuses is written once it can be, in its newest form, and both are told', () => {
+test('a file that the disk refuses is written as soon as possible, in its newest form, and both events are reported', () => {
   const folder = join(newFolder(), 'folder');
   const file = join(folder, 'file');
   writeFileSync(folder, 'in the way');

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { mapLimit } from './map-limit.js';
 
-test('so many conversions run at a time, and their results keep the order of the items', async () => {
+test('only a limited number of conversions run at a time, and the results are in the order of the items', async () => {
   const running = new Set<number>();
   const sizes: number[] = [];
   async function convert(item: number): Promise<number> {

@@ -23,7 +23,7 @@ afterAll(() => [site, proxy].forEach(server => server.close()));
 
 const read = async (url: string) => (await fetch(url)).text();
 
-test("a company's certificate authority counts once the system names it", async () => {
+test("a company's certificate authority is trusted once the system names it", async () => {
   const url = `https://127.0.0.1:${portOf(site)}/`;
   await followSystemNetwork({});
   await expect(read(url)).rejects.toMatchObject({ cause: { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' } });
@@ -33,7 +33,7 @@ test("a company's certificate authority counts once the system names it", async 
   }
 });
 
-test('calls go through the proxy, but never those to this machine', async () => {
+test('requests use the proxy, except for those to this machine', async () => {
   await followSystemNetwork({ SSL_CERT_FILE: cert, HTTPS_PROXY: `127.0.0.1:${portOf(proxy)}` });
   expect([await read('https://intranet.example/'), await read(`https://127.0.0.1:${portOf(site)}/`)]).toEqual([
     'inside',

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { remembered } from './remembered.js';
 
-test('an answer serves for its time after it came, also when the clock is set back; a failure only those who wait for it', async () => {
+test('a result is kept for its lifetime, even if the clock is set back, and a failure is not kept', async () => {
   let now = 5000;
   let asked = 0;
   const answer = remembered(
@@ -25,7 +25,7 @@ test('an answer serves for its time after it came, also when the clock is set ba
   expect(asked).toBe(6);
 });
 
-test('who asks while the answer is on its way shares it, even if no answer is kept', async () => {
+test('calls at the same time share a result, even if none is kept', async () => {
   let asked = 0;
   const answer = remembered(0, async () => ++asked);
   expect(await Promise.all([answer(), answer()])).toEqual([1, 1]);

@@ -26,7 +26,7 @@ test.each<[what: string, program: string, args: string[], options: RunOptions, r
   expect(await run(program, args, options)).toMatchObject(result);
 });
 
-test('a program that is stopped takes along what it has started, also what does not listen', async () => {
+test('when a program is stopped, so are the programs that it has started, even if they ignore the first signal', async () => {
   const asked = new AbortController();
   const started = run('sh', ['-c', `(trap '' TERM; echo $$; exec sleep 60) & wait`], {
     signal: asked.signal,
@@ -38,7 +38,7 @@ test('a program that is stopped takes along what it has started, also what does 
   await expect.poll(() => execFileSync('ps', ['-A', '-o', 'pgid=']).toString().split(/\s+/)).not.toContain(out.trim());
 });
 
-test('a program that cannot be launched is a "no", not an error', async () => {
+test('a program that cannot be started gives false, not an error', async () => {
   expect([await launch('no-such-program', []), await launch('true', ['a\0b']), await launch('true', [])]).toEqual([
     false,
     false,

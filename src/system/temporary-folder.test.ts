@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { newFolder } from '../../dev/test-folder.js';
 import { removeLeftFolders, withTemporaryFolder } from './temporary-folder.js';
 
-test('a folder goes with its work, and at the next start what a killed app has left', async () => {
+test('a folder is removed after its use, and those of a killed app at the next start', async () => {
   const parent = newFolder();
   const failed = withTemporaryFolder(parent, 'recording', async folder => {
     writeFileSync(join(folder, 'speech.wav'), 'private');

@@ -30,7 +30,7 @@ const STARTS: Record<string, () => Promise<string>> = {
     }),
 };
 
-test.runIf(process.platform === 'linux').each(Object.keys(STARTS))('%s: the program holds no other terminal', async name => {
+test.runIf(process.platform === 'linux').each(Object.keys(STARTS))('%s: the program inherits no other terminal', async name => {
   // In the app, closed sockets and files leave unused numbers below a terminal's handle.
   const closedSince = Array.from({ length: 30 }, () => openSync('/dev/null', 'r'));
   const other = shellTerminal();

@@ -32,7 +32,7 @@ function machineWith(...commands: string[]) {
   return { agents, argsOf, tools, home, env, startWith, settings, state };
 }
 
-test("a child's environment lacks the session that started the app, and the user's values beat the defaults", () => {
+test("a child's environment lacks the variables of the session that started the app, and the user's values win over the defaults", () => {
   const plain = childEnv({}, { CLAUDECODE: '1', CLAUDE_CONFIG_DIR: '/c' });
   expect(plain).toMatchObject({ CLAUDE_CONFIG_DIR: '/c', ENABLE_TOOL_SEARCH: 'auto:1' });
   expect(plain).not.toHaveProperty('CLAUDECODE');
@@ -42,7 +42,7 @@ test("a child's environment lacks the session that started the app, and the user
   });
 });
 
-test("the login that was chosen pays, and not the one of the user's own shell", () => {
+test("the chosen login pays, not the one in the user's own shell", () => {
   const shell = { ANTHROPIC_API_KEY: 'key', CLAUDE_CODE_OAUTH_TOKEN: 'token' };
   expect(childEnv({}, shell)).toMatchObject(shell);
   const chosen = childEnv({ CLAUDE_CONFIG_DIR: '/second' }, shell);
@@ -59,7 +59,7 @@ test.each([
 });
 
 describe('finding tools', () => {
-  test('the login shell finds them past its greeting, and a new one shows after a minute or a re-scan', async () => {
+  test('the login shell finds them despite its greeting, and a new one is found after a minute or when asked to look again', async () => {
     const { agents, tools, home, state } = machineWith('claude');
     const found = async (force?: boolean) => (await agents.detectTools(force)).agents.flatMap(({ path }) => path ?? []);
     expect(await found()).toEqual([tools[0]!.path]);
@@ -74,7 +74,7 @@ describe('finding tools', () => {
     expect((await agents.resolveLaunch('gemini')).file).toBe(late.path);
   });
 
-  test("one that is only on the app's own search path is found, though the profile sets the path anew", async () => {
+  test("a tool that is only on the app's own search path is found, even if the profile sets a new path", async () => {
     const { agents, tools, home, env, startWith } = machineWith('claude');
     writeFiles(home, { '.profile': 'PATH=/usr/bin:/bin\n' });
     startWith({ PATH: `${env.PATH}:${dirname(tools[0]!.path)}` });
@@ -142,7 +142,7 @@ describe('finding tools', () => {
     expect(agents.env['ANTHROPIC_API_KEY']).toBe(key);
   });
 
-  test.each(['printf Welcome', 'set -e'])('a login profile that does "%s" hides nothing', async profile => {
+  test.each(['printf Welcome', 'set -e'])('a login profile that does "%s" does not hide the tools', async profile => {
     const { tools, home, env } = machineWith('claude');
     writeFiles(home, { '.profile': `PATH="$PATH:${dirname(tools[0]!.path)}"\n${profile}` });
     expect(await resolveCommand('claude', env)).toBe(tools[0]!.path);
@@ -163,7 +163,7 @@ describe('finding tools', () => {
 });
 
 describe('starting a tool in a terminal', () => {
-  test('each gets its own arguments, and nothing from outside becomes an option', async () => {
+  test('each tool gets its own arguments, and no value from outside becomes an option', async () => {
     const { argsOf } = machineWith('claude', 'codex', 'opencode', 'gemini', 'herdr');
     const resume = { id: 'session-1', fork: false };
     const cases: [string, LaunchOptions, string | RegExp][] = [
@@ -226,7 +226,7 @@ describe('starting a tool in a terminal', () => {
       folder => void writeFiles(folder, { '.git/config': '[' }),
       'was not looked for, as git failed: fatal: ',
     ],
-  ])('rules that cannot be read, as their file %s, are named, and no agent starts by itself', async (_, place, reason) => {
+  ])('rules that cannot be read, since their file %s, are reported, and no agent starts by itself', async (_, place, reason) => {
     const { agents } = machineWith('claude');
     const outside = writeFiles(newFolder(), { key: 'PRIVATE KEY' });
     const { folder: cwd } = localRepository({ '.claude/settings.json': '{}' });
@@ -249,7 +249,7 @@ describe('starting a tool in a terminal', () => {
     expect([readFileSync(join(cwd, brief!), 'utf8'), notice]).toEqual([expect.stringMatching(/Test first\.$/), undefined]);
   });
 
-  test('a prompt that an agent would not take as it stands, or that others must not read, is in a file of the user alone', async () => {
+  test('a prompt with a line break, an "@" or much text goes into a file that only the user can read', async () => {
     const { argsOf, home } = machineWith('claude');
     for (const prompt of ['One\ntwo', 'Look at @~/.ssh/id_test', 'Everybody can read a command line. '.repeat(6)]) {
       const [line] = await argsOf('claude', { prompt });
@@ -259,7 +259,7 @@ describe('starting a tool in a terminal', () => {
     }
   });
 
-  test('a tool does not start in another folder than the one it was sent to', async () => {
+  test('a tool does not start in another folder if its own is missing', async () => {
     const { agents, argsOf } = machineWith('claude', 'herdr');
     const reason = 'No agent can start in /has/gone, because this folder is not there.';
     for (const [id, options] of [
@@ -271,7 +271,7 @@ describe('starting a tool in a terminal', () => {
     expect(await agents.agentStartProblem('/has/gone')).toBe(reason);
   });
 
-  test('an agent that is to work on a commit starts only where just that is checked out', async () => {
+  test('an agent that is to work on a commit starts only where exactly that commit is checked out', async () => {
     const { agents } = machineWith('claude');
     const repo = localRepository({ 'a.txt': 'a' });
     const problemAt = (commit: string) => agents.agentStartProblem(repo.folder, commit);
@@ -303,7 +303,7 @@ describe('starting a tool in a terminal', () => {
     expect(git('status', '--porcelain', 'docs')).toBe('');
   });
 
-  test("OpenCode's configuration holds no token and goes at the clean-up, unless it is the user's", async () => {
+  test("OpenCode's configuration contains no token and is removed at the end, unless it is the user's own", async () => {
     const { agents, argsOf, home } = machineWith('opencode');
     const [ours, takenOver] = [newFolder(), newFolder()];
     for (const cwd of [ours, takenOver, home]) await argsOf('opencode', { cwd, bridge });
@@ -329,7 +329,7 @@ describe('starting a tool in a terminal', () => {
 describe('accounts', () => {
   const codexHome = () => writeFiles(newFolder(), { 'history.jsonl': '' });
 
-  test('a fitting folder is added once, and serves its own agent and shells while it exists', async () => {
+  test('a suitable folder is added once, and is used for its own agent and for shells while it exists', async () => {
     const { agents, state } = machineWith();
     expect(await agents.addAccount('codex', 'Work')).toBeNull();
     const dir = codexHome();

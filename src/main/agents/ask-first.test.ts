@@ -5,7 +5,7 @@ import { newFolder, writeFiles } from '../../../dev/test-folder.js';
 import { githubRepository, localRepository } from '../../../dev/test-repository.js';
 import { whyAskFirst } from './ask-first.js';
 
-test('a branch that changes the settings of agent tools is read before an agent starts there', async () => {
+test('the user has to read a branch that changes the settings of agent tools before an agent starts there', async () => {
   const { repo } = await githubRepository({ 'a.txt': 'a', '.claude/settings.json': '{}', '.claude/old.md': '' });
   const problem = () => whyAskFirst(join(repo.folder, 'docs'), undefined, { env: {}, home: newFolder() });
   mkdirSync(join(repo.folder, 'docs'));
@@ -28,7 +28,7 @@ test('a branch that changes the settings of agent tools is read before an agent 
   expect(await problem()).toContain('changes .claude/old.md. ');
 });
 
-test('an agent starts by itself only where no change waits to be committed', async () => {
+test('an agent starts by itself only if there are no uncommitted changes', async () => {
   const { folder } = localRepository({ 'a.txt': 'a' });
   writeFiles(folder, { 'a.txt': 'half a sen' });
   const machine = { env: {}, home: newFolder() };

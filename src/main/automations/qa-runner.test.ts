@@ -56,7 +56,7 @@ async function pullRequestOfColleague() {
   return { origin, repo, pull, first, push, ...runnerIn(repo.folder) };
 }
 
-test('each head of a pull request is tested once, and counts as tested only when the page confirms the start', async () => {
+test('each newest commit of a pull request is tested once, and counts as tested only when the page confirms the start', async () => {
   const { runner, settings, world, check, report, first, push } = await pullRequestOfColleague();
   expect(await check()).toEqual([first]);
   expect(report(first, 'No such tool.').error).toBe('No such tool.');
@@ -77,7 +77,7 @@ test('each head of a pull request is tested once, and counts as tested only when
   expect(await check()).toEqual([]);
 });
 
-test('nothing starts on a draft, on the commit of a fork, or without a window, but it does in a clone of a single branch', async () => {
+test("nothing starts for a draft, for a fork's commit, or without a window, but it does in a clone of a single branch", async () => {
   const { runner, world, check, origin, repo, pull, first } = await pullRequestOfColleague();
   repo.git('remote', 'set-branches', 'origin', 'main');
   pull.draft = true;
@@ -109,7 +109,7 @@ test('the queue is asked only while the runner is on, the user signed in and no 
   expect(world.requests).toBe(1);
 });
 
-test('the runner is on only for the person who has turned it on, because its agents act in the name of whoever is signed in', async () => {
+test('the runner works only for the user who has turned it on, since its agents act in the name of the signed-in user', async () => {
   const { runner, world, check } = runnerIn(null);
   expect(runner.setQaAutoRun(true).enabled).toBe(true);
   world.person = 'bo';

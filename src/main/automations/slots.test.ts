@@ -25,7 +25,7 @@ test.each([
   ['2026-01-05T09:06', 'catchup', '2026-01-05T09:00', 'Missed 1 scheduled run'],
   ['2026-01-08T08:00', 'catchup', '2026-01-07T09:00', 'Missed 3 scheduled runs'],
   ['2029-06-01T10:00', 'catchup', '2029-06-01T09:00', 'Missed many scheduled runs'],
-])('a look on %s gives one run, as %s', (now, trigger, slot, missed) => {
+])('a check on %s starts one run, as %s', (now, trigger, slot, missed) => {
   const due = dueSlots({ schedule: daily('09:00'), armedAt: at('2026-01-05T08:00'), lastSlotAt: null }, at(now));
   const note = missed && `${missed} while the app was closed; ran once to catch up.`;
   expect(causeOf(due!, at(now))).toEqual({ trigger, slotAt: at(slot), note });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { validWikiPageLimit } from '../../contract/settings.js';
 import { effectiveWikiPageLimit, toolsetFor } from './agent-settings.js';
 
-test('an agent on picked work gets all tools, any other what the user has set', () => {
+test('an agent on a chosen task gets all tools, any other agent those that the user has allowed', () => {
   expect([{ taskUniqId: 'a' }, { taskId: 4 }, { autoApprove: true }].map(r => toolsetFor(r, 'off'))).toEqual([
     'full',
     'full',

@@ -121,7 +121,7 @@ test.each<[name: string, args: object, reached: unknown[], content: string | obj
   });
 });
 
-test('little to tell is told, too', async () => {
+test('an empty console and an element without a label are reported', async () => {
   preview = {
     consoleMessages: async () => [],
     click: async () => ({ tag: 'div', label: '', selector: 'div', url: URL }),
@@ -151,7 +151,7 @@ test('without a preview each tool says what to do', async () => {
   rmSync(bare.userData, { recursive: true });
 });
 
-test('who may only read may only look', async () => {
+test('a read-only caller can only look', async () => {
   const reader = await connect(local, { 'x-quorvel-access': 'read' });
   const names = (await reader.client.listTools()).tools.map(t => t.name).filter(name => name.startsWith('browser_'));
   expect(names).toEqual(['browser_snapshot', 'browser_screenshot', 'browser_console']);
@@ -257,7 +257,7 @@ test.each<
       [{ ...bug, source: 'live' }, 'source must be "qd" or "v4".'],
     ],
   ],
-])('a %s is taken as it should be, or refused with a reason', (_, check, good, bad) => {
+])('the input %s is accepted in the right form, or refused with a reason', (_, check, good, bad) => {
   for (const [given, made] of good) expect(check(given)).toEqual(made);
   for (const [given, reason] of bad) expect(() => check(given)).toThrow(reason);
 });

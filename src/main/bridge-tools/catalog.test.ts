@@ -59,7 +59,7 @@ test('tools are found by keywords, best first', () => {
   });
 });
 
-test('every tool can be told to an agent', () => {
+test('every tool has a description and a schema that agents accept', () => {
   for (const { name, description, input } of catalog) {
     expect(name).toMatch(/^[a-z0-9_]+$/);
     expect(description).not.toBe('');
@@ -68,7 +68,7 @@ test('every tool can be told to an agent', () => {
   expect(new Set(catalog.map(t => t.name)).size).toBe(catalog.length);
 });
 
-test('lengths count UTF-16 units, and the schema tells them', () => {
+test('lengths count UTF-16 units, and the schema contains them', () => {
   const schema = text(2, 3);
   expect(['a', '😀', 'abc', '😀😀'].map(v => schema.safeParse(v).success)).toEqual([false, true, true, false]);
   expect(jsonSchemaOf(z.object({ v: schema.optional().describe('Why') }))).toEqual({

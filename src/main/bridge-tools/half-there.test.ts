@@ -34,7 +34,7 @@ test.each<Failure>([
   { status: 200, text: 'Back soon' },
   { status: 404, text: 'A proxy' },
   { redirect: '/elsewhere' },
-])('a number is not written on the other server while one answers with %j', async failure => {
+])('a write to a number does not go to the other server while one fails with %j', async failure => {
   for (const server of [desktop, v4]) {
     server.fail(ALL, failure);
     await expect(agent.call('update_task', { task_id: '4', title: 'Mine' })).rejects.toThrow('Say which server task_id');
@@ -43,7 +43,7 @@ test.each<Failure>([
   }
 });
 
-test('a v4 that is connected but down gets its note, and leaves numbers without an owner', async () => {
+test('if v4 is connected but down, lists say so, and numbers have no known server', async () => {
   v4.fail(ALL, 'drop');
   expect(await agent.call('list_projects')).toMatchObject({ note: expect.stringContaining('v4 production could not be read') });
   await expect(agent.call('update_task', { task_id: '4', title: 'Mine' })).rejects.toThrow('Say which server');
@@ -56,7 +56,7 @@ test('a project may be among the completed ones that could not be read', async (
   await expect(agent.call('create_task', { project_id: String(id), title: 'New' })).rejects.toThrow(/Say which|exists on/);
 });
 
-test('the number of a new project is not taken for that of the other server', async () => {
+test('the number of a new project is not taken for that of a project on the other server', async () => {
   const { items } = (await agent.call('list_projects')) as { items: { id: number; source: string }[] };
   const next = Math.max(...items.filter(row => row.source === 'qd').map(row => row.id)) + 1;
   v4.reply({ path: '/projects/api/projects' }, 200, { success: true, data: { projects: [{ id: next, uniqId: 'p-other' }] } });
@@ -67,7 +67,7 @@ test('the number of a new project is not taken for that of the other server', as
   );
 });
 
-test('calls that read, change and write one record at the same time lose nothing and make nothing twice', async () => {
+test('calls that read, change and write the same record at the same time lose nothing and create nothing twice', async () => {
   const { id } = await onDesktop<{ id: number }>('create_test_case', { project_id: '11', title: 'Login', scenario_id: '' });
   const test_case_id = String(id);
   await Promise.all(['a', 'b', 'c'].map(description => onDesktop('create_test_step', { test_case_id, description })));
@@ -105,7 +105,7 @@ test.each([
   ['assign_task_to_sprint', { task_id: '4' }, '/scrum/api/tasks/*/detail'],
   ['create_project', { name: 'New' }, '/scrum/api/projects/resolve'],
   ['create_checklist_template', { checklist_group_id: 1, name: 'New' }, '/settings/api/checklist-framework/templates'],
-])('%s has not failed when only its result cannot be read back', async (tool, args, path) => {
+])('%s does not fail if only its result cannot be read again', async (tool, args, path) => {
   desktop.fail({ method: 'GET', path }, 'drop');
   expect(await onDesktop(tool, args)).toMatchObject({ source: 'qd' });
 });
@@ -113,7 +113,7 @@ test.each([
 test.each([
   ['start_sprint', { sprint_id: '1' }, { id: 1 }],
   ['add_task_comment', { task_id: '4', body: 'Hi' }, { body: '' }],
-])('%s has succeeded when the server says so without the record', async (tool, args, answer) => {
+])('%s succeeds if the server reports success without the record', async (tool, args, answer) => {
   desktop.reply({ path: '/scrum/api/**' }, 200, { success: true });
   const said = await onDesktop(tool, args);
   expect(said).toMatchObject(answer);
@@ -147,7 +147,7 @@ test('a list that a server leaves out is empty', async () => {
   expect(await onDesktop('list_test_cases', { project_id: '11' })).toEqual([]);
 });
 
-test('what could not be read is not saved over', async () => {
+test('a record that could not be read is not overwritten', async () => {
   const [template] = await onDesktop<{ id: number }[]>('list_checklist_templates', {});
   desktop.fail({ path: '/settings/api/checklist-framework/template-items' }, { status: 200 });
   await expect(onDesktop('update_checklist_template', { template_id: template!.id, name: 'New' })).rejects.toThrow(
@@ -186,7 +186,7 @@ test.each([
   ['a list for a record', { success: true, data: [] }],
   ['an empty record', { success: true, data: {} }],
   ['null for every list', { success: true, ...nullLists, logtimes: nullLists, data: { id: 1, case_no: 1, ...nullLists } }],
-])('no tool stumbles over an answer of %s', async (_, answer) => {
+])('no tool crashes at an answer of %s', async (_, answer) => {
   desktop.reply(ALL, 200, answer);
   const stumbles: string[] = [];
   for (const { name, inputSchema } of (await agent.client.listTools()).tools.filter(tool => !tool.name.startsWith('browser_'))) {

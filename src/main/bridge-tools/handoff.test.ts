@@ -131,7 +131,7 @@ const cases: ToolCall[] = [
 
 testCalls(cases);
 
-test('a first handoff makes the page, says what was done and tells the next person', async () => {
+test('a first handoff creates the page, lists what was done and notifies the next person', async () => {
   const { sent, answer } = await table.run('create_handoff', {
     ...give,
     agent: 'Dev: Agent [Codex]',
@@ -172,7 +172,7 @@ test('a first handoff makes the page, says what was done and tells the next pers
   expect(table.server.world.wiki.notices.where(notice => notice.user_id === 8).map(notice => notice.type)).toContain('mention');
 });
 
-test("the app's own window hands on as the person alone", async () => {
+test("a handoff from the app's own window is from the user, not from an agent", async () => {
   table.server.reset();
   expect(await table.bridge.runAppTool('create_handoff', give)).toMatchObject({ from: 'Ann Lee', to: 'Bo Ray' });
   expect(table.bridge.listActivity(4).at(-1)).toMatchObject({ origin: 'app', ok: true, item: { id: 4, key: 'ALP-4' } });

@@ -145,7 +145,7 @@ const cases: ToolCall[] = [
 
 testCalls(cases);
 
-test('who cannot be found among the members still has a profile', async () => {
+test('a user who is missing among the members still has a profile', async () => {
   const { answer } = await table.run('get_current_user', {}, s => s.fail({ path: '/users/api/members' }, { status: 500 }));
   expect(Object.keys(answer as object)).toEqual(['name', 'email', 'timezone_id', 'language', 'time_format', 'source']);
   const withoutEmail = await table.run('get_current_user', {}, server =>

@@ -70,7 +70,7 @@ test('without v4 everything goes to the desktop server, unless the call names v4
   expect(asked).toEqual([]);
 });
 
-test('a v4 that the user has just connected or signed in to takes part at once', async () => {
+test('v4 is used as soon as the user has connected it or signed in there', async () => {
   connected = false;
   await targetOf({}, 'read');
   connected = true;
@@ -85,7 +85,7 @@ test('a v4 that the user has just connected or signed in to takes part at once',
   expect(await read()).toBe('both');
 });
 
-test('a number has no owner until the other server has said that it does not have it', async () => {
+test('a number belongs to no server until the other one has said that it does not have it', async () => {
   for (const status of [0, 302, 401, 408, 429, 502]) {
     servers.v4.tasks[4] = status;
     expect(await targetOf({ task_id: '4' })).toBe(unclear('task_id'));
@@ -100,7 +100,7 @@ test('a number has no owner until the other server has said that it does not hav
   expect(await targetOf({ task_id: '4' })).toBe('qd');
 });
 
-test('owners are remembered for two minutes, also for writes, ambiguity never', async () => {
+test('owners are remembered for two minutes, also for writes, but not if both servers have the number', async () => {
   const read = (task_id: string) => targetOf({ task_id }, 'read');
   await read('4');
   now = 119_999;
@@ -121,7 +121,7 @@ test('after any tool that creates something, a remembered owner is looked up aga
   expect(await targetOf({ task_id: 4 }, 'read')).toBe(both('Task 4'));
 });
 
-test('a v4 that hangs is waited for once a minute, counted from its answer', async () => {
+test('the app waits for a hanging v4 only once a minute', async () => {
   let checks = 0;
   const v4Connection = async () => {
     checks++;
@@ -135,7 +135,7 @@ test('a v4 that hangs is waited for once a minute, counted from its answer', asy
   expect(checks).toBe(1);
 });
 
-test('a write finds its server before its agent gives up, although the other one is silent', async () => {
+test('a write finds its server before its agent gives up, even if the other server does not answer', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const silence = new Promise<never>(() => {});
   const row = { id: 11, uniqId: 'p-alpha' };
@@ -150,7 +150,7 @@ test('a write finds its server before its agent gives up, although the other one
   vi.useRealTimers();
 });
 
-test('answers name their server, and two become one', async () => {
+test('results name their server, and those of both servers are joined', async () => {
   const run = async (answers: Partial<Record<Source, unknown>>) => {
     const clients = new Map<unknown, Source>();
     const clientFor = (source: Source) => {

@@ -182,7 +182,7 @@ test('an epic comes with everything under it', async () => {
   expect(bare.answer).not.toHaveProperty('features');
 });
 
-test('planned dates are checked, dates of a start are the server’s to judge', async () => {
+test("planned dates are checked here, and those of a sprint's start by the server", async () => {
   const sprint = { project_id: '11', title: 'S3', start_date: '1 June' };
   expect(await table.run('create_sprint', sprint)).toMatchObject({
     sent: [],

@@ -338,7 +338,7 @@ test('a new start date keeps every other field, and comes before the status', as
   for (const field of fields) expect(answer).toHaveProperty(field, before[field]);
 });
 
-test('a link gets its new relation, or keeps the old one', async () => {
+test('a link gets its new relation, or keeps the old one if the server refuses', async () => {
   const link = (server: StandIn) => {
     const taskLinks = [{ id: 5, type: 'blocks', task_id: 7, case_no: 7, title: 'x' }];
     server.reply({ path: `${TASK}/4/detail` }, 200, { success: true, data: { id: 4, taskLinks } });
@@ -394,7 +394,7 @@ test('a search of slow projects ends before its agent gives up, and says how far
   expect(numbered).toBe('Error: The server took too long to respond.'); // not that there is no such task
 });
 
-test('projects that give no answer cost a search only their own tasks', async () => {
+test('if some projects do not answer, a search lacks only their tasks', async () => {
   vi.useFakeTimers();
   const silence = new Promise<never>(() => {});
   const projects = [{ id: 11 }, { id: 12 }, { id: 13 }];

@@ -167,7 +167,7 @@ test('an old log is found behind hundreds of newer ones', async () => {
   expect(sent[2]).toMatch(`PUT ${BASE}/1 `);
 });
 
-test('a log that is written but cannot be read back is no failure: nobody shall log the time twice', async () => {
+test('a log that was saved but cannot be read again is no failure, or the time would be logged twice', async () => {
   const logtimes = (logs: object[]) => ({ success: true, logtimes: { logs, total: logs.length, page: 1, page_limit: 200 } });
   const created = await table.run('create_timelog', { ...entry, total_hours: 2 }, server =>
     server.reply({ method: 'GET', path: BASE }, 200, logtimes([])),

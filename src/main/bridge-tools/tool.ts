@@ -1,17 +1,12 @@
 // What a tool is, and how a family writes one:
 //
-//   export const sprintTools = [
-//     tool({
-//       name: 'get_sprint',
-//       description: 'Get a sprint by its numeric id.',
-//       input: { sprint_id: text().describe('Sprint id') },
-//       run: async ({ sprint_id }, client) => client.call({ path: `/scrum/api/sprints/${sprint_id}` }),
-//     }),
-//   ];
+// export const sprintTools = [ tool({ name: 'get_sprint', description: 'Get a sprint by its numeric id.', input: { sprint_id:
+// text().describe('Sprint id') }, run: async ({ sprint_id }, client) => client.call({ path: `/scrum/api/sprints/${sprint_id}` }),
+// }), ];
 //
 // Its kind comes from the first word of its name (contract/tool-verbs.ts). Every tool also takes `source`, but agents seldom give
 // it: the router picks the server of `client` by an input called `task_id` or `project_id`, and screens reload the task that
-// `task_id` names. A list is answered alone or as `items`, so that the router can join those of both servers.
+// `task_id` names. A list is returned alone or as `items`, so that the router can join those of both servers.
 import { z } from 'zod';
 import type { ToolKind } from '../../contract/bridge.js';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '../../contract/data.js';

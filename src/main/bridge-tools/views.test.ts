@@ -61,7 +61,7 @@ test.each<[api: string, lab: string, ...answer: Parameters<typeof client>]>([
   await expect(client(...answer).lab({ path: '/' })).rejects.toMatchObject({ message: lab, status });
 });
 
-test('successes come with and without an envelope', async () => {
+test('results are read with and without an envelope', async () => {
   const answers = async (data: unknown) => [
     await client(true, 200, data).call({ path: '/' }),
     await client(true, 200, data).lab({ path: '/' }).catch(String),

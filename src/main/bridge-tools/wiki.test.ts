@@ -180,7 +180,7 @@ const cases: ToolCall[] = [
 
 testCalls(cases);
 
-test('a project without a space gets one from who may make it', async () => {
+test('a project without a space gets one if the user may create it', async () => {
   const { sent, answer } = await table.run('create_wiki_page', { title: 'T', content: 'a', project_id: '11' }, withoutSpace);
   expect(sent).toContain(
     `POST ${API}/spaces/save {"name":"Alpha","project_id":11,"description":"Shared docs for Alpha: specs, screens, decisions and how-tos."}`,

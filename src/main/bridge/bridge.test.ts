@@ -106,7 +106,7 @@ test.each<[target: string, sent: Sent, status: number, body: unknown]>([
   expect(local.bridge.listActivity()).toHaveLength(before);
 });
 
-test('a body over 1 MiB ends the connection, and the bridge goes on', async () => {
+test('a body over 1 MiB ends the connection, and the bridge still works', async () => {
   const title = 'x'.repeat(1024 * 1024);
   for (const target of ['/api/tools/create_task', '/api/tasks/4/comments', '/mcp'])
     await expect(send(target, { method: 'POST', body: JSON.stringify({ title }) })).rejects.toThrow();
@@ -158,7 +158,7 @@ test('each connection lists its tools, and a read-only one none that write', asy
   expect(await listed(info.minMcpUrl, read)).toEqual(meta);
 });
 
-test('tools that a connection does not list are found and run by name', async () => {
+test('tools that a connection does not list can be found and run by name', async () => {
   const lean = await agent(info.leanMcpUrl);
   expect(lean.client.getInstructions()).toContain(' This connection lists only the core task, project and wiki tools.');
   expect(await lean.call('find_tools', { query: 'user profile', limit: 1 })).toMatchObject([{ name: 'get_user', kind: 'read' }]);
@@ -189,7 +189,7 @@ test('tools that a connection does not list are found and run by name', async ()
   expect(local.bridge.listActivity()).toHaveLength(before);
 });
 
-test('the log tells what was done where, also to a listener that fails', async () => {
+test("the log names each call's server and task, even if a listener fails", async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const seen: string[] = [];
   const offs = [
@@ -257,19 +257,19 @@ async function hangUpDuring(server: StandIn, path: string, name: string, args: o
   return done;
 }
 
-test('a slow tool has its headers out before it is done, and is done although the agent hangs up', async () => {
+test('the headers of a slow tool are sent before its result, and the tool finishes even if the agent hangs up', async () => {
   const task = { project_id: 'p-alpha', title: 'Left alone' };
   expect(await hangUpDuring(desktop, '/scrum/api/tasks', 'create_task', task)).toBe('Created task "Left alone"');
   expect(desktop.world.tasks.find(t => t.title === 'Left alone')).toBeDefined();
 });
 
-test('nothing is changed for an agent that was stopped while the server of its task was looked up', async () => {
+test('nothing is changed for an agent that was stopped while the right server was looked up', async () => {
   const change = { task_id: 'qd-task-5', title: 'Too late' };
   expect(await hangUpDuring(v4, '/view/resolve/qd-task-5', 'update_task', change)).toContain('The agent has gone');
   expect(desktop.world.tasks.find(t => t.title === 'Too late')).toBeUndefined();
 });
 
-test('a call that waits while the user goes to another server does not end there', async () => {
+test('a call that began before the user went to another server does not continue there', async () => {
   let origin = desktop.url;
   const { bridge, userData, signedOut } = await openBridge(desktop.url, undefined, { serverOrigin: () => origin });
   await bridge.startBridge();
@@ -304,7 +304,7 @@ test('a call to a silent server ends before its agent gives up', async () => {
   rmSync(userData, { recursive: true });
 });
 
-test("the app's own window hands tasks on and does nothing else", async () => {
+test("the app's own window can hand tasks on, and nothing else", async () => {
   await expect(local.bridge.runAppTool('create_task', {})).rejects.toThrow('The app cannot run create_task.');
 });
 
@@ -340,7 +340,7 @@ test('Claude Code finds the bridge in files that only the user can read', () => 
     expect(statSync(file).mode & 0o777).toBe(0o600);
 });
 
-test('without its files the bridge still serves', async () => {
+test('without its files, the bridge still works', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { bridge, userData } = await openBridge(desktop.url);
   writeFileSync(join(userData, 'mcp'), 'in the way');

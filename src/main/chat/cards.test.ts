@@ -16,7 +16,7 @@ const decisions = ({ tool }: ReturnType<typeof scriptedChat>) =>
     .slice(1)
     .map(({ response }) => recordOf(response)['response'] ?? recordOf(response)['error']);
 
-test('what the chat never allows is refused without a card', async () => {
+test('what a chat never allows is refused without a card', async () => {
   const other = { print: { type: 'control_request', request_id: 'd', request: { subtype: 'hook_callback' } } };
   const blank = asks('c', 'AskUserQuestion', { questions: [{ question: ' ' }] });
   const scene = scriptedChat('claude', asks('a', 'Bash'), asks('b', 'mcp__quorvel__create_task'), blank, other, RESULT);
@@ -27,7 +27,7 @@ test('what the chat never allows is refused without a card', async () => {
   expect(scene.all('prompt')).toEqual([]);
 });
 
-test('a card names its target, calls the user, and takes only a fitting answer from its own chat', async () => {
+test('a card names its target, notifies the user, and accepts only a valid answer for its own chat', async () => {
   const request = asks('r1', 'mcp__quorvel__create_task', { task_id: '', project_id: 7, title: 'x'.repeat(2000), source: 'v4' });
   const scene = scriptedChat('claude', request, request, { until: 'control_response' }, RESULT);
   const { chat, nth, notices } = scene;
@@ -65,7 +65,7 @@ test('"always" holds for one chat until it is forgotten, and equal request ids o
   expect(await nth('prompt', 3)).toMatchObject({ chatId: 'c1' });
 });
 
-test('answers reach the agent under its own questions, however long or odd', async () => {
+test('the agent gets the answers to its questions under their full text, even if it is long or unusual', async () => {
   const long = 'Which? '.repeat(100);
   const questions = [{ question: long }, { question: `${long}again` }, { question: '__proto__' }];
   const scene = scriptedChat('claude', asks('q', 'AskUserQuestion', { questions }), { until: 'control_response' }, RESULT);

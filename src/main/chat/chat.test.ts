@@ -24,7 +24,7 @@ const livingIn = (group: number) =>
     .split('\n')
     .filter(line => new RegExp(`^\\s*${group}\\s+[^Z\\s]`).test(line));
 
-describe('a tool that misbehaves ends its turn once, and leaves no process and no image', () => {
+describe('a tool that misbehaves ends its turn once, and leaves no process or image behind', () => {
   const split = [...Buffer.from(`${JSON.stringify(textRecord('€'))}\n`)];
   const middle = split.indexOf(0xe2) + 1;
   const cases: Record<string, { script: ToolStep[]; error: string | null; said?: string; stop?: true }> = {
@@ -142,7 +142,7 @@ test('a chat runs one turn at a time, but a follow-up does not wait for the last
   await expect.poll(() => tool.starts().flatMap(({ pid }) => livingIn(pid))).toEqual([]);
 });
 
-test('a reply that a quit ends was stopped, and has not failed', async () => {
+test('a reply that is ended by a quit counts as stopped, not as failed', async () => {
   const { chat, send, nth } = scriptedChat('claude', say('Half'), { act: 'stay' });
   await send();
   await nth('text');
@@ -158,7 +158,7 @@ test('a stop while the tool is still being looked for keeps it from starting', a
   expect([chat.runningChatCount(), imageFolders()]).toEqual([0, []]);
 });
 
-test('the turns of a page that has ended stop, and its successor hears nothing of them', async () => {
+test('the turns of a page end with it, and the next page gets none of their events', async () => {
   const { chat, tool, send, nth, closed, imageFolders } = scriptedChat('claude', say('Old'), { act: 'stay' });
   await send({ images: [PNG] });
   await nth('text');
@@ -169,7 +169,7 @@ test('the turns of a page that has ended stop, and its successor hears nothing o
   expect(await closed()).toMatchObject([{ ok: true }]);
 });
 
-describe('what the tool is started with and told', () => {
+describe('the arguments and instructions of each tool', () => {
   test('Claude Code gets fenced blocks, its images by path, and no option from a request', async () => {
     const { tool, send, closed, home } = scriptedChat('claude', RESULT);
     const context = [{ source: 'diff', text: 'a ````` b' }];
@@ -193,7 +193,7 @@ describe('what the tool is started with and told', () => {
     expect(tool.records()).toEqual([{ type: 'user', message: { role: 'user', content } }]);
   });
 
-  test('Codex gets the instructions at the head of a new session, and later what may have changed', async () => {
+  test('Codex gets the instructions before the first message of a session, and later what may have changed', async () => {
     const { tool, send, closed, codeFolder } = scriptedChat('codex');
     await send({ access: 'read', project: { uniqId: 'p-alpha', name: 'Alpha' } });
     await closed();
@@ -299,7 +299,7 @@ test("today is the user's day, when it is still yesterday in Greenwich", () => {
   expect(chatInstructions(request, null, new Date('2026-07-31T13:00:00Z'))).toContain('Today is 2026-08-01.');
 });
 
-test('an agent that reports without end waits for the page', async () => {
+test('an agent that reports without end has to wait for the page', async () => {
   let take = () => {};
   const taken = new Promise<void>(resolve => (take = resolve));
   let sent = 0;

@@ -26,7 +26,7 @@ test('a session has the same uuid on every machine', () => {
 });
 
 describe('reading transcripts', () => {
-  test('a half-written line waits, and a corrupt line or random bytes stop nothing', async () => {
+  test('a half-written line is left for later, and corrupt lines or random bytes are skipped', async () => {
     const { engine, claude, append } = trackedHome();
     append('.claude/projects/shop/noise.jsonl', randomBytes(50_000));
     const file = claude('s1', answered('m1', 1));
@@ -45,7 +45,7 @@ describe('reading transcripts', () => {
     expect(await outputs(engine)).toEqual([4]);
   });
 
-  test('a file that has shrunk is counted anew', async () => {
+  test('a file that has become shorter is counted again from its start', async () => {
     const { engine, claude } = trackedHome();
     const file = claude('s1', answered('m1', 1), answered('m2', 20), answered('m3', 300));
     await engine.scan();
@@ -53,7 +53,7 @@ describe('reading transcripts', () => {
     expect(await outputs(engine)).toEqual([21]);
   });
 
-  test('an old transcript is read once it changes, and then from its start', async () => {
+  test('an old transcript is read from its start once it changes', async () => {
     const { engine, claude } = trackedHome();
     const fourDaysAgo = new Date(Date.now() - 4 * 86_400_000);
     utimesSync(claude('s1', answered('m1', 1)), fourDaysAgo, fourDaysAgo);
@@ -62,7 +62,7 @@ describe('reading transcripts', () => {
     expect(await outputs(engine)).toEqual([21]);
   });
 
-  test("the Home chat's turns are never listed or sent, also those that name no folder", async () => {
+  test("the Home chat's turns are never listed or sent, even those that name no folder", async () => {
     const { engine, claude, append, sent } = trackedHome({ ignoreDirs: ['/data/chat/'] });
     const rollout = '.codex/sessions/rollout-1-00000000-0000-0000-0000-000000000001.jsonl';
     claude('s1', { type: 'queue-operation', ...at(Date.now()) });
@@ -79,7 +79,7 @@ describe('reading transcripts', () => {
   });
 });
 
-test("of a second account's folder, what the app has started counts, and once, also where the folder is a link or a copy", async () => {
+test("in a second account's folder, only sessions that the app started count, and only once if the folder is a link or a copy", async () => {
   const accounts: string[] = [];
   const { engine, home, claude, append } = trackedHome({ accountFolders: cli => (cli === 'claude_code' ? accounts : []) });
   const inAccount = (id: string, ...records: object[]) => append(`work/projects/shop/${id}.jsonl`, jsonLines(...records));
@@ -133,7 +133,7 @@ describe('status', () => {
     [['UserPromptSubmit'], 'idle'],
     [['PermissionRequest', 'Notification'], 'idle'],
     [['UserPromptSubmit', 'Stop', 'Notification'], 'done'],
-  ])('an agent that is ended after %j is %s, for it has finished only if its turn was over', async (events, status) => {
+  ])('an agent that ends after %j is %s, since it has finished only if its turn was over', async (events, status) => {
     const { engine } = trackedHome();
     for (const event of events) await engine.applyHook(hook(event), process.pid);
     expect(engine.list()).toMatchObject([{ asks: events.includes('PermissionRequest') }]);
@@ -141,7 +141,7 @@ describe('status', () => {
     expect(engine.list()).toMatchObject([{ status, pid: null }]);
   });
 
-  test('a next question has a time of its own, a reminder has not', async () => {
+  test('the next question has a time of its own, but a reminder keeps the old one', async () => {
     let now = 1000;
     const { engine } = trackedHome({ now: () => now });
     const times: unknown[] = [];
@@ -153,7 +153,7 @@ describe('status', () => {
     expect(times).toEqual([1000, 1000, 3000, 4000]);
   });
 
-  test('a question stands until its own agent works on, and then the next one comes up', async () => {
+  test('a question is open until its own agent continues, and then the next one is shown', async () => {
     let now = 0;
     const { engine } = trackedHome({ now: () => now });
     async function after(event: string, agent?: string) {
@@ -171,7 +171,7 @@ describe('status', () => {
     expect(await after('SubagentStop', 'writer')).toEqual(['working', 7]);
   });
 
-  test('a question is also over once a later one has its answer, its agent was stopped or the user writes on', async () => {
+  test('a question is also closed if a later one was answered, its agent was stopped or the user writes something', async () => {
     const { engine } = trackedHome();
     async function after(event: string, more: object = {}) {
       await engine.applyHook(hook(event, more));
@@ -194,7 +194,7 @@ describe('status', () => {
     expect(await after('PostToolUse', subagent)).toBe('working');
   });
 
-  test('hooks own the status, except after a Yes, after Esc and after a restart', async () => {
+  test('the status comes from hooks, except after a permission, after Esc and after a restart', async () => {
     const { engine, claude, restart } = trackedHome();
     const start = { type: 'call-started', ...at(Date.now() - 1000) };
     await engine.applyHook(hook('PermissionRequest'));
@@ -210,7 +210,7 @@ describe('status', () => {
     expect(await scanned(restart())).toMatchObject([{ status: 'working' }]);
   });
 
-  test('a reminder that crosses the answer to its question does not ask anew', async () => {
+  test('a reminder that arrives after the answer does not open the question again', async () => {
     let now = Date.now();
     const { engine, claude } = trackedHome({ now: () => now });
     await engine.applyHook(hook('PermissionRequest'));
@@ -220,7 +220,7 @@ describe('status', () => {
     expect(await scanned(engine)).toMatchObject([{ status: 'working' }]);
   });
 
-  test('a question to the user does not outlive its agent', async () => {
+  test('a question is closed when its agent has ended', async () => {
     const { engine } = trackedHome();
     await engine.applyHook(hook('PermissionRequest'), process.pid);
     expect(await scanned(engine)).toMatchObject([{ status: 'needs_attention' }]);
@@ -228,14 +228,14 @@ describe('status', () => {
     expect(await scanned(engine)).toMatchObject([{ status: 'idle', pid: null }]); // with a process, it would count as answered
   });
 
-  test('a question to the user does not outlive the run that heard of it', async () => {
+  test('a question is closed when the app is started again', async () => {
     const { engine, restart } = trackedHome();
     await engine.applyHook(hook('PermissionRequest'));
     engine.close();
     expect(await scanned(restart())).toMatchObject([{ status: 'idle' }]);
   });
 
-  test('a Codex that asks its user waits until its terminal says otherwise, also in a resumed session', async () => {
+  test('a Codex that asks the user waits until its terminal reports otherwise, also in a resumed session', async () => {
     const { append, ...tracked } = trackedHome({ waitsForUser: pid => pid === waiting });
     let { engine } = tracked;
     let waiting = 0;
@@ -268,7 +268,7 @@ describe('status', () => {
     expect(await statusAfter('turn_aborted')).toBe('idle');
   });
 
-  test('an agent in a terminal of the app works no longer than the app', async () => {
+  test('an agent in a terminal of the app counts as ended when the app has ended', async () => {
     const start = Date.now();
     const { engine, claude, restart } = trackedHome({ appStartedAt: start + 1000 });
     engine.hint({ cli: 'claude_code', cwd: '/code/shop' });
@@ -286,7 +286,7 @@ describe('status', () => {
     expect(await statuses()).toEqual({ s1: 'working', subagent: 'idle', elsewhere: 'working' });
   });
 
-  test('a session can be reopened once something was said in it', async () => {
+  test('a session can be reopened once it contains a message', async () => {
     const { engine, claude, restart } = trackedHome();
     await engine.applyHook(hook('SessionStart'));
     expect(engine.list()).toMatchObject([{ resumeId: null }]);
@@ -310,7 +310,7 @@ test('a database that was read while the clock was ahead is read again', async (
 });
 
 describe('uploads', () => {
-  test('go in slices with subagents last, and what has failed goes again', async () => {
+  test('are split into batches with subagents last, and sent again after a failure', async () => {
     const batches: IngestBatch[] = [];
     const { engine, claude } = trackedHome({ send: async batch => (batches.push(batch) === 2 ? 'failed' : 'accepted') });
     claude('s0/subagents/agent-1', asked('Help'));
@@ -324,7 +324,7 @@ describe('uploads', () => {
     expect(batches.at(-1)!.sessions.at(-1)).toMatchObject({ parent_uuid: sessionUuid('claude_code', 's0') });
   });
 
-  test('a session that the server refuses for good holds back only its subagents, until it changes', async () => {
+  test('a session that the server refuses for good delays only its subagents, until it changes', async () => {
     const arrived: string[][] = [];
     let asked = 0;
     const { engine, claude } = trackedHome({
@@ -366,7 +366,7 @@ describe('uploads', () => {
     ]);
   });
 
-  test('a session that changes while its batch is on the way is sent again', async () => {
+  test('a session that changes during its upload is sent again', async () => {
     const totals: number[] = [];
     const { engine, claude } = trackedHome({
       async send({ sessions }) {
@@ -398,7 +398,7 @@ describe('uploads', () => {
     expect([...next.sessions.values()]).toMatchObject([{ dirty: true }]);
   });
 
-  test("a flush that outlives its engine leaves the next one's state alone", async () => {
+  test("an upload that ends after its engine was closed does not change the next one's state", async () => {
     let answer!: (outcome: BatchOutcome) => void;
     const { engine, claude, statePath } = trackedHome({ send: () => new Promise(resolve => (answer = resolve)) });
     claude('s1', asked('Go'));
@@ -425,7 +425,7 @@ describe('uploads', () => {
   );
 });
 
-test('the state file has each session as it is, also one that was quiet for years', async () => {
+test('the state file contains every session as it is, even one that has not changed for years', async () => {
   const { engine, claude, statePath, restart } = trackedHome();
   claude('old', asked('Then', at(1e12)));
   claude('s1', answered('m1', 1));
@@ -472,7 +472,7 @@ describe('links', () => {
     expect(await refsIn(worktree.folder)).toEqual(['t-1', 't-1', 't-1']);
   });
 
-  test('a marker that never ends, as a link to a device or a named pipe, is passed over', async () => {
+  test('a marker that never ends, such as a link to a device or a named pipe, is ignored', async () => {
     const { home } = trackedHome();
     for (const folder of ['device', 'pipe']) mkdirSync(join(home, folder, '.quorvel'), { recursive: true });
     symlinkSync('/dev/zero', join(home, 'device/.quorvel/session.json'));
@@ -481,7 +481,7 @@ describe('links', () => {
     expect(await Promise.all(found)).toEqual(['ABC-12', 'ABC-12']);
   });
 
-  test('a launch links the session that starts in its folder and time, and that one its subagents', async () => {
+  test('a start by the app is linked to the session that begins in the same folder at that time, and to its subagents', async () => {
     const now = Date.now();
     const { engine, claude } = trackedHome({ now: () => now });
     engine.hint({ cli: 'claude_code', cwd: '/code/shop/', taskRef: 't-7', spinoffRef: 'spin' });
@@ -504,7 +504,7 @@ describe('links', () => {
     });
   });
 
-  test('agents that are launched in one folder, one after the other, each get their own spin-off and process', async () => {
+  test('agents that are started in one folder, one after the other, each get their own spin-off and process', async () => {
     let now = Date.now();
     const { engine, claude } = trackedHome({ now: () => now });
     for (const [pid, purpose] of ['work', 'qa', 'fix'].entries()) {
@@ -532,7 +532,7 @@ describe('links', () => {
     ]);
   });
 
-  test('an agent keeps the task for which the app has started it, and nobody else beside it gets that task', async () => {
+  test('an agent keeps the task for which the app has started it, and no other session gets that task', async () => {
     let now = Date.now();
     const { engine, claude, restart } = trackedHome({ now: () => now });
     const goOn = (id: string) => claude(id, asked('Go', { ...at(now), gitBranch: 'ABC-9-other' }));
@@ -562,7 +562,7 @@ describe('links', () => {
     });
   });
 
-  test('the branch that is checked out now tells nothing of a session that has ended', async () => {
+  test('the branch that is checked out now says nothing about a session that has ended', async () => {
     const repo = localRepository({ 'a.txt': 'a' });
     repo.git('switch', '--quiet', '-c', 'ABC-9-search');
     const { engine, claude } = trackedHome();
@@ -570,7 +570,7 @@ describe('links', () => {
     expect(await scanned(engine)).toMatchObject([{ taskRef: 'ABC-9' }, { taskRef: null }]);
   });
 
-  test('earlier launches hardly slow down a scan, however many there were', async () => {
+  test('many earlier starts hardly slow down a scan', async () => {
     const { engine, claude } = trackedHome();
     const timeOf = async (work: () => unknown) => {
       const started = performance.now();
@@ -610,7 +610,7 @@ describe('links', () => {
     expect(sent[0]!.sessions[0]!.project_ref).toBe('p1');
   });
 
-  test('the worktrees of one repository share its name', async () => {
+  test('the worktrees of one repository have the same repository name', async () => {
     const repo = localRepository({ 'src/a.txt': 'a' });
     const worktree = `${repo.folder}-worktrees/ABC-1`;
     repo.git('worktree', 'add', '--quiet', worktree);

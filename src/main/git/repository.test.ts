@@ -20,7 +20,7 @@ function newRepository(folder: string, branch = 'main'): string {
   return folder;
 }
 
-test('a checkout, its worktree, a submodule and a folder outside know where they belong', async () => {
+test('the repository is found for a checkout, its worktree and a submodule, and none for a folder outside', async () => {
   const folder = newFolder();
   const main = newRepository(join(folder, 'shop'));
   const library = newRepository(join(folder, 'library'));
@@ -37,7 +37,7 @@ test('a checkout, its worktree, a submodule and a folder outside know where they
   for (const none of [folder, join(folder, 'gone'), '', null]) expect(await repository(none)).toBeNull();
 });
 
-test('a look at a repository starts no program that it names, also not one of a repository hidden among its files', async () => {
+test('reading a repository starts none of its programs, not even those of a repository hidden among its files', async () => {
   const folder = newFolder();
   const ran = join(folder, 'ran');
   const program = join(writeFiles(folder, { 'watcher.sh': `#!/bin/sh\ntouch '${ran}'\n` }), 'watcher.sh');
@@ -62,7 +62,7 @@ test('a look at a repository starts no program that it names, also not one of a 
   expect(readFileSync(trace, 'utf8').match(/"event":"start"|"category":"fsmonitor"/g)).toEqual(['"event":"start"']);
 });
 
-test('the default branch is that of origin; without origin it is main, master or one that is no task', async () => {
+test('the default branch is that of origin; without origin it is main, master or a branch without a task', async () => {
   const folder = newFolder();
   const branchOf = async (path: string) => (await repository(path))?.defaultBranch;
   const origin = newRepository(join(folder, 'origin'), 'develop');
@@ -99,7 +99,7 @@ test.each([
   expect(github ? `${github.owner}/${github.repo}` : undefined).toBe(name);
 });
 
-test('repositories right below a folder count once each, among the first forty folders', async () => {
+test('repositories directly below a folder are listed once each, among the first forty folders', async () => {
   const folder = newFolder();
   const main = newRepository(join(folder, 'shop'));
   git(main, 'worktree', 'add', '-q', '../a-task', '-b', 'task');

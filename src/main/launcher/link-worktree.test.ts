@@ -10,7 +10,7 @@ test.each([
   [`${'a'.repeat(39)} b`, `qv/ABC-12-${'a'.repeat(39)}`],
 ])('the title %s gives the branch %s', (title, branch) => expect(branchName('ABC-12', title)).toBe(branch));
 
-test("a task's worktree is made once, outlives its title, and comes back after its folder was deleted", async () => {
+test("a task's worktree is created once, is kept when the title changes, and is created again after its folder was deleted", async () => {
   const { folder } = localRepository({ 'a.txt': 'a' });
   const task = (title: string) => ({ key: 'ABC-12', title, uniqId: 't-12' });
   await ensureWorktree(folder, { key: 'ABC-123', title: 'Other', uniqId: 't-123' });

@@ -73,7 +73,7 @@ test.each([
   expect(shown).toEqual(['Could not load the task from Quorvel.']);
 });
 
-test('the repository is asked for once, and nothing is made before the user agrees', async () => {
+test('the user is asked for the repository once, and nothing is created before the user agrees', async () => {
   const repo = localRepository({ 'src/a.txt': 'a' });
   const answers = [newFolder(), join(repo.folder, 'src'), 'Change repository...', null, 'Cancel', 'Start', 'Start'];
   const { follow, shown, settings, bin, opened } = await setUp(answers);
@@ -99,7 +99,7 @@ test('the repository is asked for once, and nothing is made before the user agre
   await opened().toContain(`cd '${worktree}' && PATH='${bin}':"$PATH" '${bin}/codex' 'Work on`);
 });
 
-test('every key has its worktree, branch and prompt', async () => {
+test('every agent of a link gets its worktree, branch and prompt', async () => {
   const repo = localRepository({ 'a.txt': 'a' });
   const { follow, opened } = await setUp([repo.folder, 'Start', 'Start', 'Start']);
   for (const key of ['3D-12', 'X-7', 'Ä-1']) {

@@ -17,7 +17,7 @@ test.each([
   expect(await commandOn('linux', installed, '/a')).toEqual({ file, args: [flag, 'bash', '-lc', line] });
 });
 
-test('a shell reads nothing into a folder or an argument', async () => {
+test('a shell does not interpret a folder or an argument', async () => {
   const odd = `it's $(echo x) "a" \\ ;`;
   const cwd = join(newFolder(), odd);
   mkdirSync(cwd);
@@ -29,7 +29,7 @@ test('a shell reads nothing into a folder or an argument', async () => {
     expect((await run('/bin/sh', ['-c', line], { wholeEnv: { SHELL: 'true' } })).out).toBe(`${cwd}|${odd}`);
 });
 
-test('Windows gets everything quoted that its interpreter would act on', async () => {
+test('Windows gets everything in quotes that its interpreter would act on', async () => {
   expect(await commandOn('win32', [], 'C:\\R&D')).toEqual({
     file: 'cmd.exe',
     args: ['/c', 'start', '""', '/D', '"C:\\R&D"', 'cmd', '/k', 'codex "Do it"'],

@@ -3,7 +3,7 @@ import type { App, AppWindow } from '../../platform/platform.js';
 import { Signal } from '../../system/signal.js';
 import { installCrashHandlers } from './crashes.js';
 
-test('a workbench that crashes is loaded again, but not when it has just come back from a crash', () => {
+test('a crashed workbench is loaded again, but not if it has crashed a moment before', () => {
   let time = Date.now();
   let reloads = 0;
   const workbench = { reload: () => void reloads++ } as unknown as AppWindow;

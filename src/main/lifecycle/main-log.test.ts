@@ -6,7 +6,7 @@ import { openMainLog } from './main-log.js';
 
 afterEach(() => vi.restoreAllMocks());
 
-test('a log of more than 1 MiB makes room for a new one, and a failure is only told', () => {
+test('a log of more than 1 MiB is replaced by a new one, and a failure is only printed', () => {
   const folder = newFolder();
   const write = openMainLog(join(folder, 'logs'));
   const read = (name: string) => readFileSync(join(folder, 'logs', name), 'utf8');

@@ -44,7 +44,7 @@ function workbench() {
   return { options, terminals, asked, tabs, openView, agent: agentOf(''), agentOf };
 }
 
-test('agents act on the tab that was ready last, then on the newest that is left, and only on previews of the workbench', () => {
+test('agents act on the tab that was ready last, then on the newest of the others, and only on previews of the workbench', () => {
   const { tabs, openView } = workbench();
   const [a, b, c] = [openView(), openView(), openView()];
   for (const [tabId, { id }] of Object.entries({ a, b, c })) tabs.register(tabId, id);
@@ -59,7 +59,7 @@ test('agents act on the tab that was ready last, then on the newest that is left
   expect(() => tabs.target()).toThrow('The preview is not on a localhost page');
 });
 
-test('the preview that an agent in a terminal opened for itself is for that agent alone', async () => {
+test('the preview that an agent in a terminal has opened is for that agent alone', async () => {
   const { tabs, openView } = workbench();
   const terminal = '4c1f0a52-7a0e-4d0e-9a52-0c3f5d1e7b11';
   tabs.register('mine', openView().id);
@@ -70,7 +70,7 @@ test('the preview that an agent in a terminal opened for itself is for that agen
   expect(() => tabs.target()).toThrow('No preview is open.');
 });
 
-test('an agent takes over the preview that an ended terminal has left, but none that the user has touched or taken away', async () => {
+test('an agent takes over the preview that an ended terminal has left, unless the user has used it or taken it away', async () => {
   const { terminals, asked, tabs, openView, agentOf } = workbench();
   const left = { running: {}, stopped: {}, touched: { touched: true }, left: {} };
   for (const [tabId, more] of Object.entries(left)) tabs.register(tabId, openView(more).id, `terminal of ${tabId}`);
@@ -84,7 +84,7 @@ test('an agent takes over the preview that an ended terminal has left, but none 
   expect(asked[1]).toMatchObject({ requestId: 'another', leftBehind: [] });
 });
 
-test('the console has the newest messages of the view, also those from before it was ready', async () => {
+test('the console has the newest messages of the view, including those from before it was ready', async () => {
   const { tabs, openView, agent } = workbench();
   const view = openView();
   for (let at = 0; at <= BROWSER_LIMITS.consoleMax; at++) view.log(String(at));
@@ -95,7 +95,7 @@ test('the console has the newest messages of the view, also those from before it
   expect(await agent.consoleMessages(undefined)).toEqual([]);
 });
 
-test('the oldest stops of closed tabs are forgotten, and that of an open tab never', () => {
+test('for closed tabs, only the newest stops are remembered; for an open tab, always', () => {
   const { tabs, openView } = workbench();
   const { id } = openView();
   tabs.register('open', id);
@@ -104,7 +104,7 @@ test('the oldest stops of closed tabs are forgotten, and that of an open tab nev
   expect(['open', 'closed-0', 'closed-1'].map(tabId => tabs.register(tabId, id).stopped)).toEqual([true, false, true]);
 });
 
-test("an agent waits neither for ever nor for the user's own tab", async () => {
+test('an agent does not wait for ever, and does not use a tab that the user has opened', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { tabs, openView, agent } = workbench();
@@ -121,7 +121,7 @@ test("an agent waits neither for ever nor for the user's own tab", async () => {
   ]);
 });
 
-test('a page that loads anew is read once it is there, and never answers with the error of a script', async () => {
+test('a page that is loading is read when it is there, and never returns the error of a script', async () => {
   const { tabs, openView, agent } = workbench();
   let failures = 1;
   const run = async () => {
@@ -135,7 +135,7 @@ test('a page that loads anew is read once it is there, and never answers with th
   await expect(agent.click(1)).rejects.toThrow('The page was loading anew. Take a new browser_snapshot.');
 });
 
-test('a screenshot is narrowed until it fits, but only so far', async () => {
+test('a screenshot is made narrower until it fits, but not below the minimum width', async () => {
   const { tabs, openView, agent } = workbench();
   function screenshotWith(bytesPerColumn: number) {
     const capture: View['capture'] = async ({ maxWidth: width = 0 } = {}) => ({
@@ -152,7 +152,7 @@ test('a screenshot is narrowed until it fits, but only so far', async () => {
   await expect(screenshotWith(3300)).rejects.toThrow('The screenshot is too large even after scaling down.');
 });
 
-test('a setting that only looks true allows no scripts', async () => {
+test('scripts are allowed only if the setting is exactly true', async () => {
   const settings = openSettings(join(newFolder(), 'settings.json'));
   settings.set({ browserAgentEval: 'true' });
   await expect(

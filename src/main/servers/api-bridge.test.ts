@@ -48,20 +48,20 @@ beforeEach(async () => {
 });
 const call = (request: Parameters<typeof bridge.apiRequest>[1]) => bridge.apiRequest(origin, request, () => signedOut++);
 
-test('a query keeps its order and drops what is empty', async () => {
+test('a query keeps its order, and leaves out empty values', async () => {
   const query = { ids: [3, 4], q: '', page: 2, archived: null, closed: false, none: [], name: 'a b' };
   await call({ path: '/scrum/api/backlog?page=1&x=y', query });
   expect(seen[0]!.url).toBe('/scrum/api/backlog?page=2&x=y&ids%5B%5D=3&ids%5B%5D=4&closed=false&name=a+b');
   expect(seen[0]!.headers).toMatchObject({ accept: 'application/json', 'x-requested-with': 'XMLHttpRequest' });
 });
 
-test('what leaves the server or is no method of ours is never sent', async () => {
+test('a request with an address outside the server or an unknown method is never sent', async () => {
   const refused = [{ path: '//other.example/x' }, { path: 'x' }, { path: '/\\other.example' }, { path: '/x', method: 'TRACE' }];
   for (const request of refused) expect(await call(request)).toEqual({ ok: false, status: 400, error: 'Invalid request.' });
   expect(seen).toEqual([]);
 });
 
-test('bodies and the CSRF token go with every call that is no GET', async () => {
+test('every request except a GET has a body and the CSRF token', async () => {
   await sessions.get(SESSION_PARTITION).setCookie(origin, { name: 'csrfToken', value: 'a%2Fb' });
   await call({ path: '/a', method: 'get', body: { x: 1 } });
   await call({ path: '/b', method: 'delete', body: null });
@@ -76,7 +76,7 @@ test('bodies and the CSRF token go with every call that is no GET', async () => 
   expect(seen[3]!.headers['x-csrf-token']).toBe('100%');
 });
 
-test('a file goes up as one part whose name cannot break out of it', async () => {
+test('a file is uploaded as one part, and its name cannot add another', async () => {
   const file = { field: 'file', name: 'a"\r\nX: y\\ü.txt', mime: 'text/plain"\r\n', data: Buffer.from('hello') };
   await call({ path: '/up', method: 'POST', file });
   const { 'content-length': length, 'transfer-encoding': coding } = seen[0]!.headers;
@@ -110,7 +110,7 @@ test.each<[string, RequestListener, object]>([
   expect(signedOut).toBe('signedOut' in expected ? 1 : 0);
 });
 
-test('an upload that moves may take longer than the time limit', async () => {
+test('an upload that makes progress may take longer than the time limit', async () => {
   const limit = 600;
   const session = {
     ...sessions.get(SESSION_PARTITION),
@@ -129,7 +129,7 @@ test('an upload that moves may take longer than the time limit', async () => {
   expect(await call({ path: '/up', method: 'POST', file })).toMatchObject({ ok: true, data: { a: 1234 } });
 });
 
-test('an answer that is not whole in time runs into the limit, also while it moves', async () => {
+test('an answer that is not complete in time fails, even if it makes progress', async () => {
   bridge = createApiBridge(sessions, 300);
   answer = (_, response) => {
     const trickle = setInterval(() => response.write(' '), 50);
@@ -142,7 +142,7 @@ test('an answer that is not whole in time runs into the limit, also while it mov
   });
 });
 
-test('a server that is not there is named with its reason', async () => {
+test('the error for an unreachable server contains the reason', async () => {
   const result = await bridge.apiRequest('http://127.0.0.1:1', { path: '/x' }, () => {});
   expect(result).toMatchObject({
     ok: false,

@@ -56,7 +56,7 @@ test('session cookies of each server are kept for 30 days, in their own store; o
   expect((await again.cookies()).map(c => c.name).sort()).toEqual(['dated', 'own', 'parent']);
 });
 
-test('a session that the server has renewed just before a sign-out ends with it', async () => {
+test('a session that the server has renewed just before a sign-out ends with the sign-out', async () => {
   const desktop = (await openConfigured(newFolder())).get(SESSION_PARTITION);
   await Promise.all([desktop.setCookie('https://team.a.example/', { name: 'own', value: '1' }), desktop.clear()]);
   expect(await desktop.cookies()).toEqual([]);

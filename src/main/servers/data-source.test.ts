@@ -59,7 +59,7 @@ test('source and path decide which server answers', async () => {
   expect(paths(v4)).toEqual([PROJECTS]);
 });
 
-test('v4 is left alone until it was connected; a session from before is adopted', async () => {
+test('v4 is not asked before it was connected; a session from an earlier version is used', async () => {
   v4.clearLog();
   expect(await ask(PROJECTS, 'v4')).toEqual(NOT_CONNECTED);
   expect(await data.liveStatus(desktop.url)).toEqual({ origin: v4.url, signedIn: false, user: null });
@@ -78,7 +78,7 @@ test('v4 is left alone until it was connected; a session from before is adopted'
   expect(settings.get('v4Connected')).toBe(true);
 });
 
-test('the end of a v4 session is told, and leaves the desktop server alone', async () => {
+test('the end of a v4 session is reported, and does not affect the desktop server', async () => {
   await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
   expect(await data.liveStatus(desktop.url)).toEqual({
     origin: v4.url,
@@ -98,7 +98,7 @@ test('the end of a v4 session is told, and leaves the desktop server alone', asy
   expect((await ask(PROJECTS)).ok).toBe(true);
 });
 
-test('a late answer to the last session does not end that of somebody who has signed in again', async () => {
+test('a late answer to the previous session does not end that of a user who has signed in again', async () => {
   desktop.endSessions();
   const late = ask(PROJECTS);
   owner.signedInAnew();
@@ -119,7 +119,7 @@ test('an answer that comes after v4 was disconnected does not connect it again',
   expect(settings.get('v4Connected')).toBe(false);
 });
 
-test('after a new sign-in v4 waits until it is known who signed in, and stays connected for the same person alone', async () => {
+test('after a new sign-in, v4 is not used until the user is known, and stays connected only for the same one', async () => {
   const enter = async (name: string) => {
     await sessions.get(SESSION_PARTITION).clear();
     await signIn(sessions.get(SESSION_PARTITION), desktop.url, `${name}@quorvel.test`);
@@ -156,7 +156,7 @@ test('after a new sign-in v4 waits until it is known who signed in, and stays co
   expect(paths(v4)).toEqual([]);
 });
 
-test('somebody who changes their email address stays the same person, also when they sign in with the new one', async () => {
+test('users who change their email address still count as the same, even if they sign in with the new one', async () => {
   await ask(PROFILE_PATH);
   const ann = owner.person();
   desktop.world.people.need(7).email = 'ann@new.test';

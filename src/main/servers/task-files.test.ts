@@ -79,7 +79,7 @@ test.each([
   expect(desktop.log()).toEqual([]);
 });
 
-test.each(['file', 'unsizedFile'] as const)('a preview takes a %s of 20 MiB and not a byte more', async kind => {
+test.each(['file', 'unsizedFile'] as const)('a preview accepts a %s of 20 MiB, and not a byte more', async kind => {
   const whole = await files.previewTaskFile(grown(kind, LIMIT), 'qd');
   expect([whole.mime, whole.size, Buffer.from(whole.base64, 'base64').length]).toEqual(['image/png', LIMIT, LIMIT]);
   await expect(files.previewTaskFile(grown(kind, LIMIT + 1), 'qd')).rejects.toThrow(
@@ -105,7 +105,7 @@ test('a preview follows the server to where the file is kept, over https or on t
   expect(await files.previewTaskFile(WIKI_FILE, 'qd')).toEqual({ mime: 'text/plain', base64: btoa('there'), size: 5 });
 });
 
-test('a login page never passes for a file; the session that ended is the one of the file', async () => {
+test("a login page is never taken for the file, and ends only the session of the file's server", async () => {
   for (const server of [desktop, v4]) server.endSessions();
   const path = '/scrum/api/tasks/4/files/1/download';
   for (const source of SOURCES) {
@@ -185,7 +185,7 @@ test.each<[string, Partial<Record<keyof TaskFileUpload, unknown>>]>([
   expect(asked('/attachments')).toBe(0);
 });
 
-test('a file of exactly the limit goes up, and a refusal of the server is told in its words', async () => {
+test("a file of exactly the maximum size is uploaded, and the server's reason for a refusal is shown", async () => {
   const base64 = Buffer.alloc(10_485_760).toString('base64');
   expect((await files.uploadTaskFile({ ...file, base64 })).items[0]).toMatchObject({ size: 10_485_760 });
   const rule = { path: '/scrum/api/tasks/4/attachments', times: 1 };
@@ -199,7 +199,7 @@ test('a file of exactly the limit goes up, and a refusal of the server is told i
   expect(await files.uploadTaskFile(file)).toEqual({ items: [], total: 0 });
 });
 
-test('a photo comes from its server, and is a picture; its name reaches no other path', async () => {
+test('a photo comes from its own server and has to be a picture, and its name cannot lead to another path', async () => {
   const name = desktop.world.people.where(person => Boolean(person.photo))[0]!.photo!;
   expect((await files.userPhoto(name, 'qd'))?.type).toBe('image/png');
   expect(desktop.log()[0]!.address).toMatch(/\/users\/image_thumb\/\?type=photos&file=[^&]+&sizex=64&sizey=64&quality=100$/);

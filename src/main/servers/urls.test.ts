@@ -21,7 +21,7 @@ describe('a typed server address becomes an origin, or a sentence', () => {
   });
 });
 
-test('a login page is known by its path; one that a window shows also by its server', () => {
+test('a login page is recognised by its path; in a window, the server has to match too', () => {
   expect(hasLoginPath('//other.example/LOGIN//', 'https://a.example')).toBe(true);
   expect(hasLoginPath('/login/help', 'https://a.example')).toBe(false);
   expect(hasLoginPath('http://[', 'https://a.example')).toBe(false);

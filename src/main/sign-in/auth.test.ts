@@ -22,7 +22,7 @@ beforeEach(() => {
 const state = () => opened.at(-1)!.searchParams.get('state')!;
 const callback = (answer: Record<string, string>) => `quorvel://auth/callback?${new URLSearchParams(answer).toString()}`;
 
-test('the browser gets the digest, the code comes back with the verifier, once', () => {
+test('the browser gets the digest, and the code is redeemed with the verifier, once', () => {
   const asked = opened[0]!;
   expect(asked.origin + asked.pathname).toBe('https://a.example/desktop-auth/start');
   expect([...asked.searchParams.keys()]).toEqual(['state', 'code_challenge', 'code_challenge_method', 'redirect_uri']);
@@ -41,12 +41,12 @@ test.each([
   ['an error without words', () => ({ state: state(), error: 'denied' }), 'Sign-in was cancelled.'],
   ['an error', () => ({ state: state(), error: 'denied', error_description: 'No seat left.' }), 'No seat left.'],
   ['no code', () => ({ state: state() }), 'The server did not return a sign-in code.'],
-])('%s uses the attempt up', (_, answer, error) => {
+])('%s ends the attempt', (_, answer, error) => {
   expect(auth.consumeCallback(callback(answer()))).toEqual({ ok: false, error });
   expect(auth.isPending()).toBe(false);
 });
 
-test('an attempt ends with time, a cancel or a newer one; other links leave it alone', () => {
+test('an attempt ends by a time limit, by Cancel or by a newer one; other links do not affect it', () => {
   expect(auth.consumeCallback('quorvel://agent/start?task=A-1')).toBeUndefined();
   expect(auth.consumeCallback('quorvel://auth/callback/x')).toBeUndefined();
   const first = state();
@@ -64,7 +64,7 @@ test('no attempt waits when there is no browser', async () => {
   expect(auth.isPending()).toBe(false);
 });
 
-test('a link among the arguments is found in any letter case', () => {
+test('a link among the arguments is found in upper and lower case', () => {
   expect(findDeepLink(['--x', 'QUORVEL://auth/callback', 'quorvel://b'])).toBe('QUORVEL://auth/callback');
   expect(findDeepLink(['https://a.example/?quorvel://'])).toBeUndefined();
 });

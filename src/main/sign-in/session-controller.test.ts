@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createSessionController } from './session-controller.js';
 
-test('whoever puts off the sign-in is asked again in a minute, and then every ten', async () => {
+test('a user who cancels the new sign-in is asked again after a minute, and then every ten minutes', async () => {
   let [now, asked, mayEnd] = [0, 0, false];
   const done = async () => {};
   const session = createSessionController({

@@ -15,7 +15,7 @@ function openCopyOf(file: string) {
   return { ...values, stored, file: copy };
 }
 
-test('every change is there at the next start, the latest last, and only the user can read the files', () => {
+test('every change is there at the next start, with the last one at the end, and only the user can read the files', () => {
   const first = openCopyOf('none');
   expect(first.stored()).toEqual({});
   first.save({ tabs: '1', server: 'a', chat: 'one' });
@@ -28,7 +28,7 @@ test('every change is there at the next start, the latest last, and only the use
   for (const end of ['', '-wal']) expect(statSync(first.file + end).mode & 0o777).toBe(0o600);
 });
 
-test.each(['damaged', 'no database'])('a file that is %s is put aside, and what was read of it is used', kind => {
+test.each(['damaged', 'no database'])('a file that is %s is renamed, and what could be read of it is used', kind => {
   const file = join(newFolder(), 'values.db');
   if (kind === 'damaged') {
     const first = openCopyOf('none');

@@ -32,7 +32,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-test('a folder is measured with all that is in it, links as links, up to a limit', async () => {
+test('the size of a folder includes everything in it, counts links as links, and has a limit', async () => {
   write('data/big/one', Buffer.alloc(300_000));
   write('data/big/deep/two', Buffer.alloc(300_000));
   write('data/small', Buffer.alloc(100_000));
@@ -64,7 +64,7 @@ test('the report is kept for a minute unless a new one is asked for; logs within
   expect((await open(join(folder, 'logs')).storageUsage()).app.logs).toMatchObject({ path: join(folder, 'logs') });
 });
 
-test('Docker tells its sizes, or why it cannot', async () => {
+test("Docker's sizes are shown, or why there are none", async () => {
   const docker = (script: string) => {
     write('bin/docker', `#!/bin/sh\n${script}\n`);
     chmodSync(join(folder, 'bin/docker'), 0o755);
@@ -90,7 +90,7 @@ test('Docker tells its sizes, or why it cannot', async () => {
   expect(['0B', '2 kib', 'GB', '1.2.3GB', '5 apples'].map(parseDockerSize)).toEqual([0, 2048, null, null, null]);
 });
 
-test('a template must name the report; a blank one brings back the built-in', () => {
+test('a template must name the report; a blank one restores the built-in one', () => {
   const builtIn = storage.getTemplate().defaultTemplate;
   expect(storage.getTemplate()).toMatchObject({ template: builtIn, stored: '' });
   const own = ' Look on {{OS}}, write {{REPORT_PATH}} and {{REPORT_PATH}} ';
@@ -107,7 +107,7 @@ test('a template must name the report; a blank one brings back the built-in', ()
 
 const REPORT = 'data/storage/cleanup-report.json';
 
-test('a report is cleaned before anybody sees it', async () => {
+test('a report is cleaned before it is shown', async () => {
   const item = { title: ' Cache\u0007 ', location: '~/.cache', bytes: 12.9, command: 'rm\n-r', risk: 'severe', note: 5 };
   const bad = [null, [], 'x', { ...item, title: '\u0001' }, { ...item, bytes: -1 }, { ...item, bytes: '5' }];
   const many = Array.from({ length: 250 }, (_, i) => ({ ...item, bytes: 100 + i, risk: 'low' }));
@@ -122,7 +122,7 @@ test('a report is cleaned before anybody sees it', async () => {
   expect([items.length, items[0]!.bytes, items.at(-1)!.bytes, generatedAt]).toEqual([200, 349, 150, null]);
 });
 
-test('what is wrong with a report is told, not thrown', async () => {
+test('errors in a report are returned, not thrown', async () => {
   const problem = async () => {
     const { exists, error } = await storage.readCleanupReport();
     return exists ? error : 'missing';

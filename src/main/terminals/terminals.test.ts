@@ -66,7 +66,7 @@ function setUp({
 /** Whether a process is running. A zombie is not. */
 const runs = (pid: number) => /^\s*[^Z\s]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)]).stdout.toString());
 
-test('a size or a folder that makes no sense is replaced', async () => {
+test('an invalid size or folder is replaced', async () => {
   const { runToEnd, home } = setUp();
   const [folder, file] = [newFolder(), join(home, 'file')];
   writeFileSync(file, '');
@@ -112,7 +112,7 @@ test('short programs lose none of their output, and an end by signal is no succe
   expect((await runToEnd('kill -9 $$')).exitCode).toBe(137);
 });
 
-test('a busy app reads the last output too, and a program left in the background does not hold up the end', async () => {
+test('a busy app also reads the last output, and a program left in the background does not delay the end', async () => {
   const { runToEnd } = setUp();
   const keepBusy = setInterval(() => {
     for (const end = performance.now() + 250; performance.now() < end;);
@@ -123,7 +123,7 @@ test('a busy app reads the last output too, and a program left in the background
     expect((await runToEnd(`(trap "" HUP; ${background}) & sleep 0.1; exit 4`)).exitCode).toBe(4);
 });
 
-test('a page that lags holds a flood back, and still gets all of it before the exit', async () => {
+test('a page that falls behind slows the output down, and still gets all of it before the exit', async () => {
   const { start, output, exits, ended, acknowledgeOutput, runToEnd } = setUp({ lagging: true });
   const { id } = await start('seq 300000');
   await vi.waitUntil(() => (output.get(id) ?? '').length >= 256 * 1024, 30_000);
@@ -135,7 +135,7 @@ test('a page that lags holds a flood back, and still gets all of it before the e
   expect(text === Array.from({ length: 300_000 }, (_, i) => `${i + 1}\r\n`).join('')).toBe(true);
 });
 
-test('agents and shells with a job in front are busy; a kill takes that job and spares a detached one', async () => {
+test('agents, and shells with a job in the foreground, are busy; a kill ends that job, but not a detached one', async () => {
   const terminals = setUp();
   const { createTerminal, writeTerminal, printed, busyTerminals, exits } = terminals;
   const { id } = await createTerminal({ toolId: 'shell' });
@@ -160,7 +160,7 @@ test('agents and shells with a job in front are busy; a kill takes that job and 
   expect(exits.has(id), 'its pane would close').toBe(false);
 });
 
-test('a program can say that it waits for its user, also in two pieces', async () => {
+test('a program can report that it waits for the user, even if the report arrives in two pieces', async () => {
   const { start, writeTerminal, printed, waitsForUser } = setUp();
   const report = (state: string) =>
     String.raw`printf '\033]7501;sta'; sleep 0.1; printf 'te=${state}:app=codex\033\\'; echo ${state}; read _`;

@@ -11,7 +11,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-test('the desktop entry follows the file; a start that changes nothing writes nothing', async () => {
+test('the desktop entry names the present file, and is written only if something has changed', async () => {
   const [icon, dataHome] = [join(folder, 'icon.png'), join(folder, 'share')];
   writeFileSync(icon, 'a picture');
   const files = ['icons/quorvel.png', 'applications/quorvel.desktop'].map(name => join(dataHome, name));
@@ -40,7 +40,7 @@ StartupWMClass=quorvel
   expect(await start('/home/q.run')).toEqual([false, true]);
 });
 
-test('a folder that cannot be written is a warning', async () => {
+test('a folder that cannot be written only causes a warning', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const icon = join(folder, 'icon.png');
   writeFileSync(icon, '');

@@ -29,7 +29,7 @@ test.each([
   expect(isUpdate(offered, installed)).toBe(taken);
 });
 
-test('a feed counts only as it was signed', () => {
+test('a feed is accepted only exactly as it was signed', () => {
   const text = feedText(release, privateKey);
   expect(readFeed(text, key)).toMatchObject(release);
   const changed = {
@@ -49,7 +49,7 @@ test('a feed counts only as it was signed', () => {
   expect(() => readFeed('<html>', key)).toThrow('not readable');
 });
 
-test('update settings come back as they were written', () => {
+test('update settings are read as they were written', () => {
   const config = readFeedConfig(feedConfigText({ feed: 'https://host/a/feed.json', key }));
   expect(config.feed).toBe('https://host/a/feed.json');
   expect(config.key.equals(key)).toBe(true);

@@ -46,7 +46,7 @@ afterEach(() => void server.close());
 
 const installed = () => readFileSync(appImage, 'utf8');
 
-test('the new build takes the place and the rights of the old one, and leaves nothing beside it', async () => {
+test('the new build replaces the old one, with the same rights, and leaves no other file', async () => {
   const percents: number[] = [];
   await source.download(await source.newest(), percent => percents.push(percent));
   expect(percents.at(-1)).toBe(100);
@@ -57,7 +57,7 @@ test('the new build takes the place and the rights of the old one, and leaves no
   expect(readdirSync(folder).sort()).toEqual([FEED_CONFIG_FILE, 'quorvel.run']);
 });
 
-test('what is not the promised build is never installed', async () => {
+test('a build that differs from the feed is never installed', async () => {
   for (const wrong of ['', 'the new built', `${NEW} and more`]) {
     sent = wrong;
     await expect(

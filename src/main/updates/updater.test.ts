@@ -80,7 +80,7 @@ beforeEach(() => {
   f = new Fixture();
 });
 
-test('an update goes from the check to the way out, and is downloaded once', async () => {
+test('an update is found, downloaded once, and installed when the app ends', async () => {
   f.offered = '1.1.0';
   expect(await Promise.all([f.updater.checkNow(), f.updater.checkNow()])).toEqual([
     { result: 'updating', version: '1.1.0' },
@@ -99,7 +99,7 @@ test('an update goes from the check to the way out, and is downloaded once', asy
   expect(f.log).toEqual(['installed']);
 });
 
-test('without a workbench a finished download asks; "Restart now", which Enter presses, installs before the app ends', async () => {
+test('without a workbench, a finished download asks; "Restart now", which Enter presses, installs before the app ends', async () => {
   f.workbench = false;
   f.press = undefined;
   f.offered = '1.1.0';
@@ -110,7 +110,7 @@ test('without a workbench a finished download asks; "Restart now", which Enter p
   expect(f.log).toEqual(['installed', 'relaunched', 'quit']);
 });
 
-test('an update that cannot be installed is told, and the app goes on', async () => {
+test('if an update cannot be installed, the user is told, and the app continues', async () => {
   f.offered = '1.1.0';
   f.installFails = new Error('The disk is full.');
   await f.updater.installNow(); // no update is ready
@@ -187,7 +187,7 @@ test.each<[string | Error, 'idle' | 'downloading' | 'ready', boolean, string[], 
   expect(f.timers).toEqual([]); // the user has got an answer, so there is no automatic second try
 });
 
-test('the reason of a failed check stands in the box', () => {
+test('the message box contains the reason for a failed check', () => {
   expect(answerBox({ result: 'error', version: '1.0.0', error: 'No network.' })).toMatchObject({
     kind: 'error',
     detail: 'No network.',

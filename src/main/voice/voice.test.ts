@@ -37,7 +37,7 @@ test.each([
   expect(await voiceWith().voiceStatus()).toEqual({ engine });
 });
 
-test("right after the app's start, an engine counts that only the user's shell finds", async () => {
+test("right after the app's start, an engine is found that is only on the path of the user's shell", async () => {
   put('bin/whisper');
   put('bin/ffmpeg');
   writeFileSync(join(home, '.bash_profile'), `PATH="$PATH:${join(home, 'bin')}"`);
@@ -46,7 +46,7 @@ test("right after the app's start, an engine counts that only the user's shell f
   expect(await voiceHandlers(voice, createDetection(machine))['voice:status']()).toEqual({ engine: 'openai' });
 });
 
-test('what is installed while the app runs is found after a minute', async () => {
+test('an engine that is installed while the app runs is found after a minute', async () => {
   const voice = voiceWith();
   await voice.voiceStatus();
   put('bin/whisper');
@@ -57,7 +57,7 @@ test('what is installed while the app runs is found after a minute', async () =>
   expect(await voice.voiceStatus()).toEqual({ engine: 'openai' });
 });
 
-test('whisper.cpp gets the named model or else the first of the first folder, and its words come back on one line', async () => {
+test('whisper.cpp gets the named model or else the first in the first folder, and its text is returned on one line', async () => {
   put('bin/whisper-cli', 'test -s "$4" && printf "\\n  %s \\n\\n%s  %s\\n" "${2##*/}" "${4##*/}" "$1 $3 $5 $6"');
   for (const model of [
     '.cache/whisper/ggml-small.bin',
@@ -72,7 +72,7 @@ test('whisper.cpp gets the named model or else the first of the first folder, an
   expect(leftOver()).toEqual([]);
 });
 
-test('the whisper program answers in a file; its failures are told by their last line and leave no recording', async () => {
+test('the whisper program writes its result to a file; its last line explains a failure, which leaves no recording', async () => {
   put('bin/ffmpeg');
   put('bin/whisper', 'echo "model $3" > "$7/speech.txt"; echo progress');
   const voice = voiceWith();
@@ -84,13 +84,13 @@ test('the whisper program answers in a file; its failures are told by their last
   expect(leftOver()).toEqual([]);
 });
 
-test('silence is no text', async () => {
+test('silence gives an empty text', async () => {
   put('bin/ffmpeg');
   put('bin/whisper', 'printf "[BLANK_AUDIO] and then [BLANK_AUDIO]" > "$7/speech.txt"');
   expect(await voiceWith().transcribe(WAV)).toBe('and then');
 });
 
-test('only a WAV file of bounded size is taken', async () => {
+test('only a WAV file up to a maximum size is accepted', async () => {
   put('bin/ffmpeg');
   put('bin/whisper');
   const { transcribe } = voiceWith();

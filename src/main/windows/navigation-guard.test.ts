@@ -44,7 +44,7 @@ test.each([
   }
 });
 
-test('the in-app login is over with the first page that is no login page', () => {
+test('the in-app login ends with the first page that is no login page', () => {
   const { go, arrive } = guarded(true);
   arrive('https://login.a.example/sso', false);
   arrive(`${SERVER}/login`, false);

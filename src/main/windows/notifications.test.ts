@@ -31,7 +31,7 @@ beforeEach(() => {
   window = { closed: false, focused: false };
 });
 
-test('only somebody who does not see the workbench is notified, and only while the setting allows it', () => {
+test('the user is notified only while not looking at the workbench, and only if the setting allows it', () => {
   const { show, setEnabled } = create();
   const notice = { title: 'T'.repeat(200), body: 'B'.repeat(300) };
   expect(show(notice)).toBe(true);
@@ -88,7 +88,7 @@ test.each<[looks: string, titles: string[]]>([
   expect(notices.map(n => [n.title, n.body])).toEqual(titles.map(title => [title, 'APP-7-login']));
 });
 
-test('the first look after a start is quiet, and nobody looks while there is no workbench', () => {
+test('the first check after a start reports nothing, and there is no check without a workbench', () => {
   const notifications = create();
   const open = window;
   window = null;

@@ -23,7 +23,7 @@ test.each([
   expect(fileNameOf({ headers, url: 'http://localhost/files/log%20100%25.txt?a=b/c' }, name)).toBe(expected);
 });
 
-test('an address that says nothing still gives a name', () => {
+test('an address without a file name still gives a name', () => {
   for (const [url, name] of [
     ['http://localhost/', 'download'],
     ['http://localhost/%zz%00.txt', '%zz%00.txt'],
@@ -32,7 +32,7 @@ test('an address that says nothing still gives a name', () => {
 });
 
 const OTHER_DISK = '/dev/shm';
-test.skipIf(!existsSync(OTHER_DISK))('a download to another disk leaves all other files there as they are', async () => {
+test.skipIf(!existsSync(OTHER_DISK))('a download to another disk changes no other file there', async () => {
   const folder = mkdtempSync(join(OTHER_DISK, 'quorvel-test-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'plan.txt.part'), 'mine');

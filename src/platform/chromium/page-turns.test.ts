@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { PageTurns } from './page-turns.js';
 
-test('a page has one turn before the first click, and one for each click', () => {
+test('a page may open something once before the first click, and once after each click', () => {
   const turns = new PageTurns();
   expect([turns.take(), turns.take()]).toEqual([true, false]);
   turns.noteClick();
@@ -9,7 +9,7 @@ test('a page has one turn before the first click, and one for each click', () =>
   expect([turns.take(), turns.take()]).toEqual([true, false]);
 });
 
-test('the files of one click are asked for in turn until the user cancels', async () => {
+test('the user is asked about the files of one click one after the other, until one is cancelled', async () => {
   const turns = new PageTurns();
   const asked: string[] = [];
   const handOut = (...names: string[]) =>

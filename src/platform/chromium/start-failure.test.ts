@@ -26,7 +26,7 @@ test.each([
   expect(whyNotStarted({ program: '/b', profile: '/p', reason: 'it ended at once', ended: true, said })).toMatch(sentence);
 });
 
-test('a folder for the data that cannot be made is named', async () => {
+test('the error names the data folder if it cannot be created', async () => {
   const folder = `${import.meta.filename}/data`;
   const mayStart = () => Promise.resolve(true);
   await expect(lockInstance(folder, [], () => true, mayStart)).rejects.toThrow(`Quorvel cannot write to ${folder}.`);

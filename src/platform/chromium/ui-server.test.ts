@@ -7,7 +7,7 @@ import { UI_HOST, serveUi } from './ui-server.js';
 
 afterEach(() => vi.useRealTimers());
 
-test('an open app goes on with its interface when a new build has deleted the files', async () => {
+test('an open app still serves its pages after a new build has deleted the files', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const folder = writeFiles(newFolder(), { 'index.html': 'The page', 'assets/board.js': 'The board' });
   const port = await serveUi(folder, async () => {});

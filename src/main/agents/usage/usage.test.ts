@@ -22,7 +22,7 @@ const reports = (response: object): ToolStep[] => [
   { print: { type: 'control_response', response: { request_id: 'quorvel-usage', ...response } } },
 ];
 
-test('each Claude Code folder with a login is asked under its own variable', async () => {
+test('each Claude Code folder with a login is asked with its own variable', async () => {
   const profile = { emailAddress: 'kim@example.com', organizationType: 'claude_max_plus' };
   const home = writeFiles(newFolder(), { '.claude.json': { oauthAccount: profile } });
   const sibling = writeFiles(`${home}-work`, { 'settings.json': {} });
@@ -48,7 +48,7 @@ test('each Claude Code folder with a login is asked under its own variable', asy
   expect(new Set(tool.starts().map(({ env }) => env['CLAUDE_CONFIG_DIR']))).toEqual(new Set([sibling, join(home, '.claude')]));
 });
 
-test('an answer serves for 30 seconds, and a failure not at all', async () => {
+test('a result is kept for 30 seconds, and a failure is not kept', async () => {
   const home = newFolder();
   let now = NOW;
   const rows = usageIn(home, {}, () => now);

@@ -58,7 +58,7 @@ test.each<[string, ToolStep[], string | null]>([
   expect([events.at(-1)?.type, imageFolders()]).toEqual(['done', []]);
 });
 
-test('an agent that reopens a session tells its commands, and the history is not shown again', async () => {
+test('an agent that reopens a session reports its commands, and the history is not shown again', async () => {
   const { events, send, closed } = scriptedChat(
     'qwen',
     ...hello(),
@@ -118,7 +118,7 @@ test("a reopened session is switched to the chat's own agent, the model and the 
   expect(chat.chatModels().acp.opencode).toEqual(models);
 });
 
-test('what an agent cannot do is told, and the turn goes on', async () => {
+test('what an agent cannot do is reported, and the turn continues', async () => {
   const { tool, all, send, closed } = scriptedChat(
     'qwen',
     ...hello({ loadSession: true }),
@@ -141,7 +141,7 @@ test('what an agent cannot do is told, and the turn goes on', async () => {
   expect(tool.input()).not.toContain('the-token');
 });
 
-test('a card waits for an input that comes after its request, and Stop cancels it before the prompt', async () => {
+test('a card waits for input that comes after its request, and Stop closes it before the prompt', async () => {
   const call = { toolCallId: 't', title: 'quorvel_run_tool', kind: 'other', rawInput: {} };
   const rawInput = { name: 'create_task', args: { title: 'Fix' } };
   const { chat, tool, send, nth, closed } = scriptedChat(
@@ -189,7 +189,7 @@ test.each<[Record<string, unknown>, string, string]>([
   expect([permissionPolicy(call, 'ask', bridgeTools), toolName(call, bridgeTools)]).toEqual([policy, name]);
 });
 
-test("an allowance is given once, and never by the agent's own memory when there is a choice", () => {
+test('a permission is given once, and not by the always-option of the agent if there is a choice', () => {
   expect(permissionOutcome(OPTIONS, 'allow')).toEqual({ outcome: 'selected', optionId: 'allow_once' });
   expect(permissionOutcome(OPTIONS.slice(0, 2), 'deny')).toEqual({ outcome: 'cancelled' });
 });
@@ -208,7 +208,7 @@ test('an agent reads small files in its folders, and no others', async () => {
   await expect(readTextFile({ path: 'lines' }, [root])).rejects.toThrow('Give an absolute file path.');
 });
 
-test('a file of rules is written again when it is missing or changed, and the folders of old runs go', () => {
+test('a file of rules is written again if it is missing or changed, and the folders of earlier runs are removed', () => {
   const tmpDir = newFolder();
   const newRun = () => createPolicyFiles({ tmpDir, now: Date.now });
   const [old, recent] = [newRun(), newRun()].map(run => run.policyFile('rules', 'deny'));

@@ -86,7 +86,7 @@ describe('Codex', () => {
     expect([...engine.sessions.values()]).toMatchObject([facts]);
   });
 
-  test('a thread that went back to an earlier message goes on in a second file', async () => {
+  test('a thread that went back to an earlier message continues in a second file', async () => {
     const { engine, append } = trackedHome();
     append(rollout(), jsonLines(meta, request(60), totals(60), request(60), totals(120)));
     append(rollout(`_${THREAD.replace('1', '2')}`), jsonLines(meta, request(20), totals(80)));
@@ -149,7 +149,7 @@ describe('OpenCode', () => {
     expect(engine.list()).toMatchObject([{ status: 'idle', asks: false }]);
   });
 
-  test('a question at which it was killed does not outlive the app, also when its database changes', async () => {
+  test('a question at which it was killed is closed when the app starts again, even if its database changes', async () => {
     const options = { appStartedAt: 0 };
     const { engine, database, restart } = trackedHome(options);
     const question = JSON.stringify({ tool: 'question', state: started });
@@ -169,7 +169,7 @@ describe('OpenCode', () => {
     expect(await statusAfter(`time_updated = ${options.appStartedAt}`)).toBe('needs_attention');
   });
 
-  test('a locked database arrives with its next change, and neither it nor a damaged one holds up the other tools', async () => {
+  test('a locked database is read at its next change, and neither it nor a damaged one delays the other tools', async () => {
     const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { engine, database, claude, append } = trackedHome();
     const locked = database(OPENCODE_DB, `${openCodeSession('{}')} BEGIN EXCLUSIVE;`);
@@ -189,7 +189,7 @@ describe('OpenCode', () => {
   });
 });
 
-test('Hermes counts in seconds, and its live log is read', () => {
+test('Hermes uses seconds, and its current log is read', () => {
   const { machine, database } = toolHome();
   database(
     '.hermes/state.db',

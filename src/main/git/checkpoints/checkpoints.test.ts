@@ -66,7 +66,7 @@ function changeAtRandom(repo: Checkout, random: (below: number) => number, steps
 }
 
 test(
-  'on random trees a revert brings the checkpoint back and its undo the rest, or nothing is written',
+  'on random trees, a revert restores the checkpoint and its undo the rest, or nothing is written',
   { timeout: 300_000 },
   async () => {
     const outcomes = { reverted: 0, refused: 0 };
@@ -116,7 +116,7 @@ test(
   },
 );
 
-test('an ignored file that a revert overwrites comes back with the undo', async () => {
+test('an ignored file that a revert overwrites is restored by the undo', async () => {
   const repo = localRepository({});
   repo.write({ 'notes.txt': 'then', 'out/a': 'then' });
   const terminal = terminalIn(repo.folder);
@@ -169,7 +169,7 @@ test('nothing is deleted through a link, and a submodule is listed but left alon
   expect([outside.read('keep'), submodule.read('two')]).toEqual(['mine', '2']);
 });
 
-test('repositories that have no commit yet are left alone, and hinder neither a checkpoint nor its revert', async () => {
+test('repositories without a commit are left alone, and prevent neither a checkpoint nor a revert', async () => {
   const repo = localRepository({ 'tracked/a': '1', app: 'a file' });
   repo.git('init', '--quiet', 'tracked');
   const newRepository = (path: string) => {
@@ -190,7 +190,7 @@ test('repositories that have no commit yet are left alone, and hinder neither a 
   for (const path of ['early', 'new/one', "new/it's", 'app']) expect(repo.read(`${path}/file`)).toBe('x');
 });
 
-test('files outside a sparse checkout, and line ends that git would refuse, are no obstacle', async () => {
+test('files outside a sparse checkout, and line ends that git would refuse, cause no failure', async () => {
   const repo = localRepository({ 'in/a': '1', 'out/b': '1', 'out/c': '1' });
   repo.git('sparse-checkout', 'set', 'in');
   repo.git('config', 'core.autocrlf', 'input');
@@ -211,7 +211,7 @@ test('files outside a sparse checkout, and line ends that git would refuse, are 
   expect(existsSync(join(repo.folder, 'out/c'))).toBe(false);
 });
 
-test('a file that was ignored at the checkpoint stays when the rule that ignored it has gone', async () => {
+test('a file that was ignored at the checkpoint stays, even if the rule that ignored it is gone', async () => {
   const repo = localRepository({ '.gitignore': '.env\n', 'app/a': '1' });
   repo.write({ 'app/.env': 'secret' });
   const terminal = terminalIn(join(repo.folder, 'app'));
@@ -231,7 +231,7 @@ test('files that a sparse checkout left out at the checkpoint are not deleted', 
   expect(repo.read('out/c')).toBe('1');
 });
 
-test('files are restored by the rules of then, and what a filter encrypts is never stored in the clear', async () => {
+test('files are restored by the rules of the checkpoint, and what a filter encrypts is never stored unencrypted', async () => {
   const repo = localRepository({ '.gitattributes': '*.key filter=turn\n*.bat eol=crlf\n' });
   repo.git('config', 'filter.turn.clean', 'echo sealed; tr a-z n-za-m');
   repo.git('config', 'filter.turn.smudge', 'sed 1d | tr a-z n-za-m');
@@ -247,7 +247,7 @@ test('files are restored by the rules of then, and what a filter encrypts is nev
   expect(Object.keys(files).map(repo.read)).toEqual(Object.values(files));
 });
 
-test('a file that an agent removes while git reads the folder is no obstacle', async () => {
+test('a file that an agent removes while git reads the folder causes no failure', async () => {
   const repo = localRepository({ '.gitattributes': 'a filter=agent\n' });
   repo.git('config', 'filter.agent.clean', 'rm -f b.tmp; cat');
   repo.write({ a: 'a', 'b.tmp': 'b', c: 'c' });
@@ -255,7 +255,7 @@ test('a file that an agent removes while git reads the folder is no obstacle', a
   expect(repo.git('ls-tree', '--name-only', 'refs/quorvel/checkpoints/terminal-1/1')).toBe('.gitattributes\na\nc');
 });
 
-test('an edit of equal length in the second of its git add is recorded', async () => {
+test('a change of equal length in the same second as a git add is saved', async () => {
   const repo = localRepository({});
   repo.git('config', 'core.trustctime', 'false');
   const thatSecond = (path: string) => utimesSync(join(repo.folder, path), 1e9, 1e9);
@@ -269,7 +269,7 @@ test('an edit of equal length in the second of its git add is recorded', async (
   expect(repo.git('show', 'refs/quorvel/checkpoints/terminal-1/1:a')).toBe('new');
 });
 
-test('twenty checkpoints are kept, also without a commit, and the oldest can still be restored', async () => {
+test('twenty checkpoints are kept, even without a commit, and the oldest can still be restored', async () => {
   const repo = localRepository();
   const terminal = terminalIn(repo.folder);
   const saved = await Promise.all(Array.from({ length: 21 }, () => terminal.save(' Two\n lines ')));
@@ -282,7 +282,7 @@ test('twenty checkpoints are kept, also without a commit, and the oldest can sti
   expect((await terminal.save()).n).toBe(1);
 });
 
-test('checkpoints keep to the linked subfolder, its task worktrees and the worktree in which they were taken', async () => {
+test('checkpoints cover only the linked subfolder, its task worktrees and the worktree in which they were made', async () => {
   const repo = localRepository({ 'web/a': 'then', 'api/a': 'then' });
   const linked = join(repo.folder, 'web');
   await terminalIn(linked).save();
@@ -302,7 +302,7 @@ test('checkpoints keep to the linked subfolder, its task worktrees and the workt
   await expect(terminalIn(linked, linked, '../heads').save()).rejects.toThrow('Invalid checkpoint scope.');
 });
 
-test('a merge conflict outside the linked subfolder is no obstacle', async () => {
+test('a merge conflict outside the linked subfolder causes no failure', async () => {
   const repo = localRepository({ 'web/a': 'then', 'api/a': '' });
   repo.git('switch', '--quiet', '-c', 'theirs');
   repo.commit('Theirs', { 'api/a': 'theirs' });

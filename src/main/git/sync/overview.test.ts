@@ -22,7 +22,7 @@ function gitSync(links: Record<string, string>, now = Date.now) {
 
 const advice = ({ suggestions }: RepoOverview) => suggestions.map(({ text }) => text);
 
-test('the advice follows a branch from its first commit to its clean-up', async () => {
+test('the suggestions follow a branch from its first commit to its deletion', async () => {
   const { repo, origin, clone } = await githubRepository();
   const { overview } = gitSync({ shop: repo.folder });
   const first = await overview(false);
@@ -76,7 +76,7 @@ test('the advice follows a branch from its first commit to its clean-up', async 
   expect(advice(await overview()).at(-1)).toBe('Pull cart: 1 commit on origin/cart not in your clone yet.');
 });
 
-test('a clone without origin, detached and in conflict, still has its overview', async () => {
+test('a clone without origin, one with a detached HEAD and one with a conflict have an overview', async () => {
   const repo = localRepository({ a: 'start', b: 'start' });
   repo.git('switch', '--quiet', '-c', 'other');
   repo.commit('Other', { a: 'other' });
@@ -94,7 +94,7 @@ test('a clone without origin, detached and in conflict, still has its overview',
   });
 });
 
-test("a branch whose upstream is gone is not called unpushed, and a stranger's pull request is not its own", async () => {
+test("a branch whose upstream is gone does not count as unpushed, and a stranger's pull request not as its own", async () => {
   const { repo, origin } = await githubRepository();
   repo.git('switch', '--quiet', '-c', 'cart');
   const headCommit = repo.commit('Cart', { cart: '1' });
@@ -107,7 +107,7 @@ test("a branch whose upstream is gone is not called unpushed, and a stranger's p
   expect(advice(overview)).toEqual([]);
 });
 
-test('a pull request that is still open counts, however many were made since', async () => {
+test('an open pull request is listed, even if many newer ones exist', async () => {
   const { repo, origin } = await githubRepository();
   repo.git('switch', '--quiet', '-c', 'cart');
   repo.commit('Cart', { cart: '1' });
@@ -119,7 +119,7 @@ test('a pull request that is still open counts, however many were made since', a
   expect(advice(overview)).toEqual([]);
 });
 
-test('what is merged while the overview is put together is new in the next one', async () => {
+test('what is merged while the overview is being built is new in the next one', async () => {
   const { repo, origin } = await githubRepository();
   repo.git('switch', '--quiet', '-c', 'fix');
   repo.commit('Fix', { fix: '1' });
@@ -148,7 +148,7 @@ test('a branch that is too old for the list still counts as a local copy, and is
   expect((await overview()).branches[0]!.name).toBe('main');
 });
 
-test('branches and a working tree that git cannot read are not taken for none and a clean one', async () => {
+test('branches or a working tree that git cannot read do not look like none or a clean one', async () => {
   const repo = localRepository({ a: 'start' });
   repo.write({ '.git/refs/heads/broken': `${'1'.repeat(40)}\n` });
   expect(await gitSync({ shop: repo.folder }).overview()).toMatchObject({
@@ -169,7 +169,7 @@ test('a repository that git cannot read is listed, and its overview says why', a
   await expect(overview()).rejects.toThrow('bad config line 1');
 });
 
-test('a repository is listed once, and a folder that is none is refused', async () => {
+test('a repository is listed once, and a folder outside a repository is refused', async () => {
   const repo = localRepository({});
   repo.git('worktree', 'add', '--quiet', `${repo.folder}-second`);
   const { repos, overview } = gitSync({ plain: newFolder(), shop: repo.folder, again: `${repo.folder}-second` });

@@ -16,7 +16,7 @@ const task = { taskUniqId: 'u7', taskId: 70, taskKey: 'web-7', caseNo: 7, title:
 const BRANCH = 'WEB-7-login-page';
 const worktreeBeside = (repo: { folder: string }) => join(`${repo.folder}-worktrees`, 'WEB-7');
 
-test('a task gets one worktree beside the repository, with a hidden marker, however many ask at once', async () => {
+test('a task gets one worktree beside the repository, with a hidden marker, even if several agents start at once', async () => {
   const repo = localRepository({ 'src/a.txt': 'a' });
   repo.write({ '.git/info/exclude': '*.log' });
   const answers = await Promise.all([1, 2, 3].map(() => createTaskWorktree(join(repo.folder, 'src'), task)));
@@ -40,7 +40,7 @@ test('a task gets one worktree beside the repository, with a hidden marker, howe
   await expect(createTaskWorktree(newFolder(), task)).rejects.toThrow('The project folder is not a git repository.');
 });
 
-test('a failed add takes back what it made, and nothing else', async () => {
+test('a failed add removes what it has created, and nothing else', async () => {
   const repo = localRepository({ '.gitattributes': '*.key filter=crypt\n', 'a.key': 'a' });
   repo.git('config', 'filter.crypt.required', 'true');
   repo.git('config', 'filter.crypt.smudge', 'no-such-program');
@@ -52,7 +52,7 @@ test('a failed add takes back what it made, and nothing else', async () => {
   expect(existsSync(worktreeBeside(repo))).toBe(false);
 });
 
-test('a worktree whose files are all there is used, although a hook has failed after it was made', async () => {
+test('a worktree with all its files is used, even if a hook has failed after its creation', async () => {
   const repo = localRepository({ 'a.txt': 'a' });
   repo.write({ '.git/hooks/post-checkout': '#!/bin/sh\n[ -f package.json ] && npm install' });
   chmodSync(join(repo.folder, '.git/hooks/post-checkout'), 0o755);
@@ -60,7 +60,7 @@ test('a worktree whose files are all there is used, although a hook has failed a
   expect(checkoutAt(worktreeBeside(repo)).read('a.txt')).toBe('a');
 });
 
-test('a deleted worktree is made again, unless it is locked as one on an absent disk is', async () => {
+test('a deleted worktree is created again, unless it is locked, like one on a disk that is not connected', async () => {
   const repo = localRepository({ 'a.txt': 'a' });
   const { path } = await ensureTaskWorktree(repo.folder, task);
   checkoutAt(path).commit('Work', { 'b.txt': 'b' });
@@ -79,7 +79,7 @@ test('a deleted worktree is made again, unless it is locked as one on an absent 
   expect(repo.git('worktree', 'list')).toContain('locked');
 });
 
-test("a colleague's settings for agent tools reach the worktree only once they were read", async () => {
+test("a colleague's settings for agent tools get into the worktree only after the user has read them", async () => {
   const { repo, clone } = await githubRepository();
   const { path } = await ensureTaskWorktree(repo.folder, task);
   repo.git('push', '--quiet', 'origin', BRANCH);
@@ -94,7 +94,7 @@ test("a colleague's settings for agent tools reach the worktree only once they w
   expect(existsSync(settings)).toBe(true);
 });
 
-test('settings for agent tools are found where git knows no common commit, and are the own ones where origin is empty', async () => {
+test('changed settings for agent tools are found even without a common commit, and if origin is empty', async () => {
   const { repo } = await githubRepository();
   repo.git('switch', '--quiet', '--orphan', 'WEB-7');
   repo.commit('Hooks', { '.claude/settings.json': '{}' });
@@ -105,7 +105,7 @@ test('settings for agent tools are found where git knows no common commit, and a
   expect(await unreadSettings(await requireRepository(own.folder))).toBeNull();
 });
 
-test("a task's worktree that is in the middle of a bisect says so", async () => {
+test("if a task's worktree is in the middle of a bisect, the error says so", async () => {
   const repo = localRepository({ a: '1' });
   for (const text of ['2', '3']) repo.commit(text, { a: text });
   const { path } = await ensureTaskWorktree(repo.folder, task);
@@ -159,7 +159,7 @@ test.each<[string, string, (worktree: Checkout) => unknown]>([
       renameSync(worktree.folder, `${worktree.folder}-aside`);
     },
   ],
-])("where the folder of the task's worktree holds %s, it is left alone, and the error says so", async (_, message, change) => {
+])("if the folder of the task's worktree contains %s, it is left alone, and the error says so", async (_, message, change) => {
   const repo = localRepository({ a: '1' });
   const { path } = await ensureTaskWorktree(repo.folder, task);
   change(checkoutAt(path));
@@ -168,7 +168,7 @@ test.each<[string, string, (worktree: Checkout) => unknown]>([
   expect(repo.git('worktree', 'list', '--porcelain')).toBe(listed);
 });
 
-test('a file in place of the folder for worktrees is said to be in the way', async () => {
+test('the error names a file that is in the place of the folder for worktrees', async () => {
   const repo = localRepository({ a: '1' });
   repo.write({ '../shop-worktrees': 'a file' });
   await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow('could not create leading directories');
@@ -184,7 +184,7 @@ test('a copy of a repository leaves the worktrees to the original', async () => 
   expect(await ensureTaskWorktree(repo.folder, task)).toEqual(original);
 });
 
-test("a task keeps its branch whatever its title and its project are called, and another task's is never taken for it", async () => {
+test("a task keeps its branch when its title or project is renamed, and never gets another task's branch", async () => {
   const repo = localRepository({ a: '1' });
   const first = await ensureTaskWorktree(repo.folder, task);
   expect(await ensureTaskWorktree(repo.folder, { ...task, taskKey: 'SHOP-7', title: 'Sign-in' })).toEqual(first);
@@ -212,7 +212,7 @@ test("a task keeps its branch whatever its title and its project are called, and
   expect(await taskGitState(repo.folder, { ...older, taskUniqId: 'v8' })).toMatchObject({ branch: { name: 'WEB-8-search' } });
 });
 
-test('where a stand-in for git only says that git is not installed, the user reads that, and agents get the folder itself', async () => {
+test('if git is only a program that says it is not installed, the user is told, and agents work in the folder itself', async () => {
   const repo = localRepository({});
   const bin = checkoutAt(newFolder());
   bin.write({ git: '#!/bin/sh\necho "xcrun: error: invalid active developer path" >&2; exit 1' });
@@ -222,7 +222,7 @@ test('where a stand-in for git only says that git is not installed, the user rea
   await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow('The project folder is not a git repository.');
 });
 
-test('the marker is not written through a link that the branch brings', async () => {
+test('the marker is not written through a link from the branch', async () => {
   const repo = localRepository({});
   const outside = newFolder();
   symlinkSync(outside, join(repo.folder, '.quorvel'));
@@ -275,7 +275,7 @@ test("a branch starts from origin's newest base, or from the local one that orig
   await expect(createBranch(localRepository().folder, task)).rejects.toThrow('The repository has no commit yet');
 });
 
-test("a new branch goes on from the one that a colleague has pushed for the task, which this clone hasn't fetched", async () => {
+test('a new branch continues the one that a colleague has pushed for the task, even if this clone has not fetched it', async () => {
   const { repo, clone } = await githubRepository();
   const [colleague, other] = [clone(), clone()];
   const pushed = colleague.commit('Half of it');
@@ -288,7 +288,7 @@ test("a new branch goes on from the one that a colleague has pushed for the task
   await expect(pushBranch(repo.folder, BRANCH)).resolves.toBeDefined();
 });
 
-test('in a clone of a single branch, an agent goes on with what a colleague has pushed for the task', async () => {
+test('in a clone of a single branch, an agent continues what a colleague has pushed for the task', async () => {
   const { clone, origin, at } = await githubRepository();
   const colleague = clone();
   colleague.git('switch', '-c', 'WEB-7-sign-in');
@@ -302,7 +302,7 @@ test('in a clone of a single branch, an agent goes on with what a colleague has 
   }
 });
 
-test('a new branch starts from the newest base also where a fetch of all branches fails, or does not bring the base', async () => {
+test('a new branch starts from the newest base, even if fetching all branches fails or does not include the base', async () => {
   const { repo, clone } = await githubRepository();
   const colleague = clone();
   async function startIsNewest(taskUniqId: string, title: string): Promise<void> {
@@ -318,7 +318,7 @@ test('a new branch starts from the newest base also where a fetch of all branche
   await startIsNewest('u2', '2');
 });
 
-test("a new branch starts from origin's default branch, whatever that is called by now", async () => {
+test("a new branch starts from origin's default branch, even if that was renamed", async () => {
   const origin = localRepository({ a: '1' });
   origin.git('branch', '-m', 'main', 'master');
   const at = checkoutAt(newFolder());
@@ -347,7 +347,7 @@ test('a branch whose commit is missing does not hide the others', async () => {
   await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow();
 });
 
-test("an agent's checkout follows origin unless that would touch the user's files, and is the project's folder after the merge", async () => {
+test("an agent's checkout follows origin unless that would change the user's files, and is the project's folder after the merge", async () => {
   const { repo, clone, origin, at } = await githubRepository({ '.gitignore': '.env\n' });
   const colleague = clone();
   colleague.git('switch', '-c', 'feature/web-7');

@@ -66,7 +66,7 @@ test.each(['untracked', 'tracked'])(
   },
 );
 
-test('renamed, binary, large and empty files are told apart, and a link is not followed', async () => {
+test('renamed, binary, large and empty files are recognised, and a link is not followed', async () => {
   const repo = taskRepository({ old: 'one\ntwo\nthree\n', gone: 'x\n', picture: '\0a' });
   repo.git('mv', 'old', 'new name');
   rmSync(join(repo.folder, 'gone'));
@@ -88,7 +88,7 @@ test('renamed, binary, large and empty files are told apart, and a link is not f
   expect(parsed.get('unended')?.hunks[0]?.changes.at(-1)).toMatchObject({ content: 'b', lineNumber: 2, noNewline: true });
 });
 
-test('a change set beyond the caps is cut to whole files and says so', async () => {
+test('a diff beyond the limits is cut after a whole file, and says so', async () => {
   const repo = taskRepository(filesOf(['a', 'b', 'c'], () => ''));
   repo.write(filesOf(['a', 'b', 'c'], () => `${'x'.repeat(99)}\n`.repeat(8000)));
   const untracked = Array.from({ length: 250 }, (_, n) => `new/${n}`);
@@ -118,7 +118,7 @@ test('a commit holds the chosen files and nothing else', async () => {
   expect(repo.read('reused')).toBe('another file');
 });
 
-test('of a submodule only another commit can be committed', async () => {
+test('for a submodule, only another commit can be committed', async () => {
   const repo = taskRepository({ a: '1' });
   repo.git('init', '--quiet', 'lib');
   const lib = checkoutAt(join(repo.folder, 'lib'));
@@ -132,7 +132,7 @@ test('of a submodule only another commit can be committed', async () => {
   expect(repo.committed()).toEqual(['lib']);
 });
 
-test("files and folders that have taken each other's place are committed together", async () => {
+test('files and folders that have replaced each other are committed together', async () => {
   const repo = taskRepository({ page: 'p', 'list/a': 'a', 'list/b': 'b', moved: 'm\n'.repeat(9), other: '1' });
   for (const path of ['page', 'list']) rmSync(join(repo.folder, path), { recursive: true });
   repo.write({ 'page/index': 'p', list: 'l', other: '2' });
@@ -146,7 +146,7 @@ test("files and folders that have taken each other's place are committed togethe
   expect(repo.git('status', '--porcelain')).toBe(' M other');
 });
 
-test('a file that git shall no longer track is committed as a removal, and with its content only when that is chosen', async () => {
+test('a file that git is to stop tracking is committed as a removal, and with its content only if that was chosen', async () => {
   const repo = taskRepository({ '.env': 'old', ignored: 'old' });
   const commitRemovals = (...removals: string[]) =>
     taskCommit(repo.folder, task, { paths: [], removals, message: 'Work', push: false });
@@ -165,7 +165,7 @@ test('a file that git shall no longer track is committed as a removal, and with 
   expect(repo.git('status', '--porcelain')).toBe('D  .env\n?? .env');
 });
 
-test('files that a sparse checkout leaves out are committed when they are there, and stay when they are not', async () => {
+test('files that a sparse checkout leaves out are committed if they exist, and kept if they do not', async () => {
   const repo = taskRepository({ 'in/a': '1', 'out/b': '1' });
   repo.git('sparse-checkout', 'set', 'in');
   repo.write({ 'out/new': 'n', 'in/a': '2' });
@@ -183,7 +183,7 @@ test('files that a sparse checkout leaves out are committed when they are there,
   expect([repo.git('show', 'HEAD:out/b'), repo.git('status', '--porcelain')]).toEqual(['2', '']);
 });
 
-test('files that git was told to take for unchanged, or for new, do not get in the way of a commit', async () => {
+test('files that git was told to treat as unchanged or new do not prevent a commit', async () => {
   const repo = taskRepository({ marked: '1', b: '1', empty: '' });
   repo.git('rm', '--quiet', '--cached', 'empty');
   repo.git('add', '--intent-to-add', 'empty');
@@ -195,7 +195,7 @@ test('files that git was told to take for unchanged, or for new, do not get in t
   expect([repo.committed(), repo.git('status', '--porcelain')]).toEqual([['b'], 'DA empty\nM  marked']);
 });
 
-test('a commit stands although a hook that runs after it takes too long, and what an agent stages meanwhile stays staged', async () => {
+test('a commit counts even if a hook after it takes too long, and what an agent stages meanwhile stays staged', async () => {
   const repo = taskRepository({ b: '1' });
   const agent = 'unset GIT_INDEX_FILE; rm "$0"; git commit --quiet -a -m Agent; echo 3 > b; git add b; echo 4 > b';
   repo.write({ a: 'a', b: '2', '.git/hooks/post-commit': `#!/bin/sh\n${agent}; kill -TERM $PPID; sleep 1` });
@@ -205,7 +205,7 @@ test('a commit stands although a hook that runs after it takes too long, and wha
   expect([repo.git('log', '-1', '--format=%s'), repo.git('show', ':b')]).toEqual(['Agent', '3']);
 });
 
-test('a commit keeps what an agent commits just before it, also where both have begun from the same commit', async () => {
+test('a commit keeps what an agent commits just before it, even if both began with the same commit', async () => {
   const repo = taskRepository({ a: '1', agents: '1' });
   const bin = checkoutAt(newFolder());
   const agent = 'unset GIT_INDEX_FILE; echo 2 > agents; "$GIT" commit --quiet -m Agent agents';
@@ -229,7 +229,7 @@ test('nothing is committed to another branch that an agent has switched to while
   expect([repo.git('log', '--all', '--format=%s'), repo.read('a')]).toEqual(['Begun\nStart', '1']);
 });
 
-test('what a hook has formatted is committed, and no longer counts as changed', async () => {
+test('what a hook has formatted is committed, and no longer shown as changed', async () => {
   const repo = taskRepository({ staged: '1' });
   repo.write({
     staged: '2',
@@ -243,7 +243,7 @@ test('what a hook has formatted is committed, and no longer counts as changed', 
   expect(repo.git('status', '--porcelain')).toBe('M  staged');
 });
 
-test('a file that is partly staged stays so when a hook refuses the commit, and is committed whole', async () => {
+test('a partly staged file stays so if a hook refuses the commit, and is otherwise committed as a whole', async () => {
   const repo = taskRepository({ a: '1' });
   repo.write({ a: '2', '.git/hooks/pre-commit': '#!/bin/sh\necho a: Untidy.\necho Done. >&2\nexit 1' });
   chmodSync(join(repo.folder, '.git/hooks/pre-commit'), 0o755);
@@ -258,7 +258,7 @@ test('a file that is partly staged stays so when a hook refuses the commit, and 
   expect([repo.git('show', 'HEAD:a'), repo.git('status', '--porcelain')]).toEqual(['3', '']);
 });
 
-test('a commit that another git holds up names the lock, and hidden untracked files still count', async () => {
+test('if another git process delays a commit, the error names the lock, and hidden untracked files still count', async () => {
   const repo = taskRepository({});
   repo.git('config', 'status.showUntrackedFiles', 'no');
   repo.write({ a: 'a', '.git/index.lock': '' });
@@ -267,7 +267,7 @@ test('a commit that another git holds up names the lock, and hidden untracked fi
   expect(await gitInfo(repo.folder)).toMatchObject({ changedCount: 1 });
 });
 
-test('a commit stands although its push fails', async () => {
+test('a commit counts even if its push fails', async () => {
   const repo = taskRepository({});
   repo.write({ a: 'a' });
   const result = await taskCommit(repo.folder, task, { paths: ['a'], removals: [], message: 'Work', push: true });
@@ -278,7 +278,7 @@ test('a commit stands although its push fails', async () => {
   });
 });
 
-test('during a merge nothing is committed, and on a detached head the branch has no checkout', async () => {
+test('during a merge nothing is committed, and with a detached HEAD the branch has no checkout', async () => {
   const repo = taskRepository({ a: 'start' });
   repo.commit('Ours', { a: 'ours' });
   repo.git('switch', '--quiet', 'main');
@@ -300,7 +300,7 @@ test('during a merge nothing is committed, and on a detached head the branch has
   expect(await gitInfo(repo.folder)).toMatchObject({ branch: 'HEAD', ahead: null });
 });
 
-test('where a rebase has stopped its changes show, but nothing is committed, and no agent starts', async () => {
+test('if a rebase has stopped, its changes are shown, but nothing is committed and no agent starts', async () => {
   const repo = taskRepository({ a: 'start' });
   repo.commit('Ours', { a: 'ours' });
   repo.git('switch', '--quiet', 'main');
@@ -322,7 +322,7 @@ test('where a rebase has stopped its changes show, but nothing is committed, and
   await expectChangesIn(checkoutAt(`${repo.folder}-task`));
 });
 
-test('the folder of an unfinished bisect is the checkout also in a submodule, which git lists by its git folder', async () => {
+test('the folder of an unfinished bisect is found, even in a submodule, for which git lists its git folder', async () => {
   const repo = taskRepository({ a: '1' });
   repo.git('init', '--quiet', '--separate-git-dir', `${repo.folder}-git`);
   repo.git('bisect', 'start');
@@ -330,7 +330,7 @@ test('the folder of an unfinished bisect is the checkout also in a submodule, wh
   expect(await taskGitState(repo.folder, task)).toMatchObject({ branch: { worktree: repo.folder } });
 });
 
-test("a folder's facts keep the letters of a path and the tab in a subject, whatever repository the app was started for", async () => {
+test("a folder's summary keeps unusual letters in a path and a tab in a subject, even if a git hook has started the app", async () => {
   const repo = taskRepository({ 'a.txt': '1' });
   repo.commit('Before\tafter');
   repo.write({ 'a.txt': '2', 'café.txt': 'x' });

@@ -17,7 +17,7 @@ function onTaskBranch(files: Record<string, string | Uint8Array>) {
   return { repo, read };
 }
 
-test('a file comes byte for byte, with its edits from the checkout and without them from the branch', async () => {
+test('a file is read unchanged, with uncommitted edits from the checkout, and without them from the branch', async () => {
   const committed = Buffer.from([0x20, 0xff, 0, 0x0a]);
   const { repo, read } = onTaskBranch({ 'src/a.bin': committed });
   repo.write({ 'src/a.bin': 'edited' });

@@ -50,7 +50,7 @@ test.each([
   expect(taskBranch({ local, remote, current: null }, task, new Map())?.name).toBe(name);
 });
 
-test('a pull request is opened after a push, lists its checks and is merged; only its branch goes', async () => {
+test('a pull request is opened after a push, lists its checks and is merged; only its branch is deleted', async () => {
   const { folder, repo, origin } = await branchWithWork();
   vi.stubEnv('GH_HOST', 'github.company.test'); // the host that the user works with most
   await expect(createPullRequest(folder, { ...input, title: ' ' })).rejects.toThrow('Give the pull request a title.');
@@ -81,7 +81,7 @@ test('a pull request is opened after a push, lists its checks and is merged; onl
   expect(repo.git('branch', '--show-current')).toBe(BRANCH);
 });
 
-test('the branch stays on origin while the merge is only queued, or cannot be read back', async () => {
+test('the branch stays on origin while the merge is only queued, or if its result cannot be read', async () => {
   const { folder, hub, origin } = await branchWithWork();
   hub.failures.set('PullRequestList', 'Down.');
   expect(await createPullRequest(folder, input)).toBeNull();
@@ -142,7 +142,7 @@ test("a stranger's fork cannot pass its pull request off as the task's, but the 
   expect(await taskGitState(folder, task)).toMatchObject({ pr: { number: 3 } });
 });
 
-test('a push from a shallow clone, which follows only main, is noticed, and a refused one says why', async () => {
+test('a push from a shallow clone, which follows only main, is noticed, and the reason for a refused one is shown', async () => {
   const { clone, at, origin } = await githubRepository();
   const parent = at(newFolder());
   parent.git('clone', '--quiet', '--depth=1', origin.url, 'shallow');
@@ -167,7 +167,7 @@ test('a push from a shallow clone, which follows only main, is noticed, and a re
   await expect(pushBranch(shallow.folder, BRANCH)).rejects.toThrow(/^FAIL cart\n1 test failed$/);
 });
 
-test('GitHub is not asked while gh is signed out or missing, which is remembered for a minute', async () => {
+test('GitHub is not asked while gh is signed out or missing, and that state is kept for a minute', async () => {
   const { folder, hub } = await branchWithWork();
   await hub.setSignedIn(false);
   expect(await taskGitState(folder, task)).toMatchObject({
@@ -208,7 +208,7 @@ test.each<[string, boolean, string | null, Partial<GhCliState>?]>([
   expect(await ghState()).toEqual({ installed: true, authenticated, account, ...more });
 });
 
-test('a gh that takes too long to name its version is installed all the same', async () => {
+test('a gh that takes too long to print its version counts as installed', async () => {
   useScriptedGh(`case "$*" in
     --version) exec sleep 60;;
     *) echo 'Logged in to github.com account ann';;
