@@ -1,9 +1,9 @@
-// What the desktop server keeps about agents, and how each record is read from an answer. Times are ISO texts.
+// The desktop server's records about agents, and how each is read from an answer. Times are ISO texts.
 import type { SessionStatus } from '#contract/agents.js';
 import { numberOf, recordOf, textOf } from '#contract/values.js';
 import { anyText, flagOf, integer, keyed, list, orNull, record, textOrNull } from './readers.js';
 
-/** A status that this version does not know is kept: the screens show it as idle. */
+/** Keeps a status that this version does not know. The screens show it as idle. */
 const readStatus = (value: unknown) => textOf(value) as SessionStatus;
 const isUnlessDenied = (value: unknown) => flagOf(value ?? true);
 const numberOr = (otherwise: number) => (value: unknown) => numberOf(value) ?? otherwise;
@@ -11,7 +11,7 @@ const numberOr = (otherwise: number) => (value: unknown) => numberOf(value) ?? o
 export const readAgentProfile = record({
   id: integer,
   name: anyText,
-  /** The agent tool it runs. */
+  /** The id of its agent tool. */
   cli: textOrNull,
   kind: textOf,
   model: textOrNull,
@@ -22,7 +22,7 @@ export const readAgentProfile = record({
 });
 export type AgentProfile = ReturnType<typeof readAgentProfile>;
 
-/** In characters, and the tools that a profile may run. */
+/** Lengths in characters, and the tools that a profile may use. */
 export const readLimits = record({
   name_max: numberOr(100),
   model_max: numberOr(100),
@@ -38,7 +38,7 @@ export interface AgentProfileInput {
   instructions: string | null;
 }
 
-/** The agent beside a task: assigned to it, or only the last that worked on it. */
+/** The agent that is assigned to a task, or the last one that worked on it. */
 export const readTaskAgent = record({ id: integer, name: anyText, cli: textOrNull, kind: textOf, assigned: isUnlessDenied });
 export type TaskAgent = ReturnType<typeof readTaskAgent>;
 
@@ -51,12 +51,12 @@ const readBoardTask = record({
   ...itemFields,
   case_no: integer,
   epic_id: numberOf,
-  /** The story that it belongs to. */
+  /** The id of its story. */
   parent_task_id: numberOf,
 });
 export type BoardTask = ReturnType<typeof readBoardTask>;
 
-/** A session as its machine uploaded it; `uuid` is the same on both sides. */
+/** A session as its machine has uploaded it. `uuid` is the same on this machine and on the server. */
 const readBoardSession = record({
   id: integer,
   uuid: textOf,
@@ -87,11 +87,11 @@ const readBoardSession = record({
 });
 export type BoardSession = ReturnType<typeof readBoardSession>;
 
-/** One person's agents of one tool. */
+/** The agents of one person with the same tool. */
 const readIdentity = record({ id: integer, display_name: anyText, owner: record({ name: anyText }) });
 export type AgentIdentity = ReturnType<typeof readIdentity>;
 
-/** Users come by their id, or as a list from older servers. */
+/** The server sends users by their id, or as a list in older versions. */
 const readUsers = (value: unknown) =>
   Object.entries(keyed(recordOf)(value)).map(([key, { id, name }]) => ({ id: integer(id ?? key), name: anyText(name) }));
 
@@ -100,16 +100,16 @@ export const readBoard = record({
   viewer_user_id: numberOf,
   users: readUsers,
   agents: list(readIdentity),
-  /** In the order of the board. */
+  /** In the order of the board's columns. */
   lanes: list(readStatus),
   cards: list(record({ task: readBoardTask, lane: readStatus, sessions: list(readBoardSession) })),
-  /** In a folder of the project, without a task. */
+  /** Sessions in a folder of the project, but without a task. */
   project_sessions: list(readBoardSession),
-  /** The viewer's own, in a folder of no project. */
+  /** The user's own sessions outside the folders of projects. */
   unlinked: list(readBoardSession),
   epics: list(readItem),
   stories: list(readItem),
-  /** Whatever sums the server adds, by name. */
+  /** The server's totals, by name. */
   totals: recordOf,
 });
 export type AgentBoardSnapshot = ReturnType<typeof readBoard>;
@@ -117,7 +117,7 @@ export type BoardScope = 'all' | 'mine';
 
 export const readSpinoff = record({
   id: integer,
-  /** A session that is started with it names it to the server, which links the session to the task. */
+  /** An agent that is started with this id sends it to the server, which links its session to the task. */
   uuid: textOf,
   purpose: textOf,
   cli: textOf,
@@ -131,7 +131,7 @@ export type Spinoff = ReturnType<typeof readSpinoff>;
 export interface SpinoffRequest {
   purpose: string;
   agent_profile_id: number;
-  /** Empty when the profile has none. */
+  /** Empty if the profile has none. */
   cli: string;
   model: string | null;
   instructions: string | null;
@@ -156,7 +156,7 @@ const readThreadSession = record({
 });
 export type ThreadSession = ReturnType<typeof readThreadSession>;
 
-/** All that agents did on one task. */
+/** Everything that agents have done on one task. */
 export const readThread = record({
   assigned_agent: orNull(readAgentProfile),
   can_assign_agent: isUnlessDenied,

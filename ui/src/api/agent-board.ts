@@ -1,4 +1,4 @@
-// The desktop server's records of agents, also of those that work on tasks of v4 production.
+// The desktop server's records of agents, including those that work on tasks of v4 production.
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import {
   readAgentProfile,
@@ -29,7 +29,7 @@ const askRecord = (path: string, query?: Record<string, unknown>) => apiRecord(B
 const send = (method: string, path: string, body?: object) =>
   requestApi({ method, path: BASE + path, source: SOURCE_DESKTOP, ...(body && { body }) });
 const profilePath = (id: number) => `/agent-profiles/${encodeURIComponent(id)}`;
-/** A task by its key, number or uniq id. */
+/** `ref` is the task's key, number or uniq id. */
 const taskPath = (ref: string, rest: string) => `/tasks/${encodeURIComponent(ref)}/${rest}`;
 
 export const fetchBoard = async (project: string, days = 14, scope: BoardScope = 'all'): Promise<AgentBoardSnapshot> =>
@@ -37,7 +37,7 @@ export const fetchBoard = async (project: string, days = 14, scope: BoardScope =
 
 export async function fetchAgentProfiles(): Promise<{ profiles: AgentProfile[]; limits: AgentProfileLimits }> {
   const { profiles, limits } = await askRecord('/agent-profiles');
-  // Read as none, an empty answer would let agents start without their instructions.
+  // If this were taken for an empty list, agents would start without their instructions.
   if (!Array.isArray(profiles)) throw new ApiError('The server sent no list of agents.', 200);
   return { profiles: list(readAgentProfile)(profiles), limits: readLimits(limits) };
 }
@@ -46,7 +46,7 @@ export const updateAgentProfile = (id: number, body: AgentProfileInput) => send(
 export const deleteAgentProfile = (id: number) => send('DELETE', profilePath(id));
 
 export const fetchTaskAgent = (ref: string) => ask(taskPath(ref, 'agent')).then(orNull(readAgentProfile));
-/** Null takes the agent away. */
+/** Null removes the agent. */
 export const setTaskAgent = (ref: string, profileId: number | null) =>
   send('PUT', taskPath(ref, 'agent'), { agent_profile_id: profileId }).then(orNull(readAgentProfile));
 
@@ -54,9 +54,9 @@ const byTask =
   <T>(path: string, read: Reader<T>) =>
   async (ids: readonly number[]): Promise<Record<string, T>> => {
     const answer = await ask(path, { ids: ids.join(',') });
-    return keyed(read)(Array.isArray(answer) ? answer : requireRecord(answer)); // a list when there are none
+    return keyed(read)(Array.isArray(answer) ? answer : requireRecord(answer)); // an empty result is a list
   };
-// At most 200 tasks at once; the answers are by task id.
+// Takes at most 200 tasks. The result is by task id.
 export const fetchTaskAgents = byTask('/task-agents', orNull(readTaskAgent));
 export const fetchTaskQaAgents = byTask('/task-qa-agents', orNull(readTaskAgent));
 export const fetchTaskAgentRights = byTask('/task-agent-rights', value => value === true);
@@ -65,15 +65,15 @@ export const fetchTaskThread = async (ref: string): Promise<TaskAgentThread> =>
   readThread(await askRecord(taskPath(ref, 'thread')));
 export const createSpinoffs = async (ref: string, body: SpinoffRequest): Promise<Spinoff> =>
   readSpinoff(requireRecord(await send('POST', taskPath(ref, 'spinoffs'), body)));
-/** Of all projects without `project`. */
+/** Without `project`, returns the threads of all projects. */
 export const fetchThreads = (query: { project?: string | undefined; days: number; q?: string | undefined }) =>
   apiList(`${BASE}/threads`, SOURCE_DESKTOP, readThreadSummary, query);
 
 export const searchWorkItems = (query: { q: string; project?: string | undefined; kind?: string | undefined }) =>
   apiList(`${BASE}/work-items/search`, SOURCE_DESKTOP, readWorkItem, query);
-/** An address has room for some hundred references. */
+/** An address can contain some hundred references. */
 const REFS_AT_ONCE = 100;
-/** By reference: task keys and uniq ids. Unknown ones are missing. */
+/** The result is by reference: a task's key or uniq id. Unknown ones are missing. */
 export async function resolveWorkItems(refs: readonly string[]): Promise<Record<string, ResolvedWorkItem>> {
   if (refs.length === 0) return {};
   const [first, rest] = await Promise.all([
@@ -83,6 +83,6 @@ export async function resolveWorkItems(refs: readonly string[]): Promise<Record<
   return { ...keyed(readResolvedItem)(first), ...rest };
 }
 
-/** `sessionId` may be the server's number or the session's uuid. */
+/** `sessionId` may be the server's id or the session's uuid. */
 export const linkSession = (sessionId: number | string, taskRef: string) =>
   send('POST', `/sessions/${encodeURIComponent(sessionId)}/link`, { task_ref: taskRef });

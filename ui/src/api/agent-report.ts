@@ -1,4 +1,4 @@
-// What agents cost in sessions, time and tokens. The desktop server works out every figure.
+// What agents cost in sessions, time and tokens. The desktop server calculates all figures.
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import { numberOf, textOf } from '#contract/values.js';
 import type { BoardScope } from './agent-board-records.js';
@@ -40,10 +40,10 @@ const readReport = record({
 
 export type AgentReport = ReturnType<typeof readReport>;
 export type Usage = ReturnType<typeof readUsage>;
-/** A day or a week ("2026-05-11"), or a month ("2026-05"). Lists of them begin with the oldest. */
+/** A day or week ("2026-05-11"), or a month ("2026-05"). Lists begin with the oldest. */
 export type UsagePeriod = ReturnType<typeof readPeriod>;
 export type TokenTotals = ReturnType<typeof readTokens>;
 
-/** Of all projects without `project`. */
+/** Without `project`, returns the figures for all projects. */
 export const fetchAgentReport = async (query: { project?: string; scope: BoardScope; days: number }): Promise<AgentReport> =>
   readReport(await apiRecord('/agent-board/api/reports', SOURCE_DESKTOP, query));

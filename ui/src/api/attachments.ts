@@ -3,7 +3,7 @@ import { list } from './readers.js';
 import type { Source } from './source.js';
 import { readTaskFile, type TaskFile } from './task-detail.js';
 
-/** The bytes are converted in chunks, because one call cannot take a whole file as arguments. */
+/** The bytes are converted in chunks, since a function cannot take a whole file as arguments. */
 const SLICE_BYTES = 32_768;
 
 async function base64Of(file: Blob): Promise<string> {
@@ -14,10 +14,7 @@ async function base64Of(file: Blob): Promise<string> {
   return btoa(slices.join(''));
 }
 
-/**
- * Returns the first page of the task's files, the new one among them. The main process and the server validate the file
- * again.
- */
+/** Returns the first page of the task's files, with the new one. The main process and the server check the file again. */
 export async function uploadTaskAttachment(
   { taskId, source }: { taskId: number; source: Source },
   file: Blob,
@@ -30,6 +27,6 @@ export async function uploadTaskAttachment(
   return list(readTaskFile)(items);
 }
 
-/** Such as "preview-screenshot-2026-05-10T08-30-00.png", in UTC. */
+/** Returns, for example, "preview-screenshot-2026-05-10T08-30-00.png", in UTC. */
 export const screenshotFileName = (prefix: string): string =>
   `${prefix}-screenshot-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.png`;

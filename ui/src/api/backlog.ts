@@ -1,4 +1,4 @@
-// The tasks of a project as the server pages them: each group on its own.
+// The tasks of a project. The server sends each group of them in pages of its own.
 import { numberOf } from '#contract/values.js';
 import { anyText, flagOf, integer, keyed, list, record, textOrNull, type Reader } from './readers.js';
 import { apiRecord } from './request.js';
@@ -6,7 +6,7 @@ import type { Source } from './source.js';
 import { readPriority } from './task-fields.js';
 import { readSprint, readStatus, readTaskType } from './tasks.js';
 
-/** A task as lists and boards get it. */
+/** A task in lists and boards. */
 const readBacklogTask = record({
   id: integer,
   uniq_id: anyText,
@@ -23,23 +23,23 @@ const readBacklogTask = record({
   legend: integer,
   /** 0 High, 1 Medium, 2 Low. */
   priority: readPriority,
-  /** A user id; 0 or null for nobody. */
+  /** The user's id; 0 or null if the task is not assigned. */
   assign_to: numberOf,
-  /** Its sprint; null for the backlog. */
+  /** The id of its sprint; null for the backlog. */
   milestone_id: numberOf,
   parent_task_id: numberOf,
-  /** Begins with the day: 2025-05-10. */
+  /** Begins with the date: 2025-05-10. */
   due_date: textOrNull,
   story_point: numberOf,
-  /** In seconds, although it is written as "H:MM". */
+  /** In seconds, although the user enters "H:MM". */
   estimated_hours: numberOf,
   last_updated_at: textOrNull,
   comment_count: integer,
 });
-/** With the server that it was read from. */
+/** A task with its server. */
 export type BacklogTask = ReturnType<typeof readBacklogTask> & { source: Source };
 
-/** Tasks by group, as lists and boards get them from one server. */
+/** Reads tasks by group, all from one server. */
 export const readTasksBy = (source: Source): Reader<Record<string, BacklogTask[]>> =>
   keyed(list(task => ({ ...readBacklogTask(task), source })));
 
@@ -62,12 +62,12 @@ export const readFilterOption = record({
 export type FilterOption = ReturnType<typeof readFilterOption>;
 
 const readBacklogPage = record({
-  /** How many tasks each group has, loaded or not. */
+  /** The number of tasks in each group, whether loaded or not. */
   countsByGroup: keyed(integer),
   hasMore: keyed(flagOf),
-  /** Where the next rows of the group begin. */
+  /** The position of the next rows in each group. */
   offsets: keyed(integer),
-  /** How many tasks all groups have together. */
+  /** The number of tasks in all groups. */
   grandTotal: integer,
   members: list(readMember),
   types: list(readTaskType),
@@ -79,7 +79,7 @@ const readBacklogPage = record({
     task_type: list(readFilterOption),
   }),
 });
-/** The records are by group: "backlog" and sprint ids, "todo", user ids, ..., and "all" when nothing is grouped. */
+/** The records are by group: "backlog" and sprint ids, "todo", user ids and so on, or "all" without groups. */
 export type BacklogPage = ReturnType<typeof readBacklogPage> & { tasksByGroup: Record<string, BacklogTask[]> };
 
 export async function fetchBacklog(query: Record<string, unknown>, source: Source): Promise<BacklogPage> {

@@ -1,4 +1,4 @@
-// Handoffs lie in the wiki: one page for each task, with one action item for each handoff.
+// Handoffs are stored in the wiki, on one page for each task, with one action item for each handoff.
 import type { CreateHandoffResult } from '#contract/bridge.js';
 import { HANDOFF_TITLE_PREFIX, readHandoffItem, type HandoffRecord, type HandoffState } from '#contract/handoff-text.js';
 import { sharedLoad } from './shared-load.js';
@@ -9,13 +9,13 @@ import { fetchTaskWikiPages } from './wiki-tasks.js';
 import { wikiActionItems } from './wiki-teamwork.js';
 import { wikiDoc } from './wiki.js';
 
-/** The most tasks whose pages the wiki finds at once. */
+/** The maximum number of tasks in one request for their wiki pages. */
 const WIKI_TARGET_CHUNK = 20;
 
 export const handoffSenderLabel = ({ from, fromAgent }: Pick<HandoffRecord, 'from' | 'fromAgent'>): string =>
   fromAgent ? `${from} @ ${fromAgent}` : from;
 
-/** Null for an action item that is no handoff. */
+/** Null if the action item is not a handoff. */
 function parseHandoffItem(item: WikiActionItem, source: Source): HandoffRecord | null {
   const text = readHandoffItem(item.text);
   if (!text) return null;
@@ -34,7 +34,7 @@ function parseHandoffItem(item: WikiActionItem, source: Source): HandoffRecord |
 
 const handoffsAmong = (items: WikiActionItem[], source: Source) => items.flatMap(item => parseHandoffItem(item, source) ?? []);
 
-/** The task that a handoff page is linked to, or null. It is read once for each page. */
+/** The task to which a handoff page is linked, or null. Each page is read only once. */
 export const handoffPageTask = sharedLoad(async (pageId: number, source: Source) => {
   const { links } = await wikiDoc(pageId, source);
   return links.find(link => link.target_type === 'task')?.target_id ?? null;
@@ -51,7 +51,7 @@ export async function myOpenHandoffs(source: Source): Promise<HandoffRecord[]> {
   return Promise.all(open.sort((a, b) => b.itemId - a.itemId).map(withTask));
 }
 
-/** The handoff as it is now, and when its page was last changed. Null once it is done, deleted or with somebody else. */
+/** The present state of a handoff, and when its page was last changed. Null if it is done, deleted or handed to somebody else. */
 export async function openHandoff({ pageId, itemId, toUserId, source }: HandoffRecord) {
   const [items, { doc }] = await Promise.all([wikiActionItems(pageId, source), wikiDoc(pageId, source)]);
   const record = handoffsAmong(items, source).find(other => other.itemId === itemId);
@@ -66,7 +66,7 @@ export interface TaskHandoffs {
   last: HandoffRecord | null;
 }
 
-/** By task id; a task without a handoff page is missing. */
+/** Returns the handoffs by task id. Tasks without a handoff page are missing. */
 export async function handoffsForTasks(taskIds: readonly number[], source: Source): Promise<Map<number, TaskHandoffs>> {
   const ids = [...new Set(taskIds)];
   const byTask = new Map<number, TaskHandoffs>();
@@ -76,7 +76,7 @@ export async function handoffsForTasks(taskIds: readonly number[], source: Sourc
     const items = await Promise.all(pages.map(({ id }) => wikiActionItems(id, source)));
     const handoffs = handoffsAmong(items.flat(), source);
     for (const taskId of chunk) {
-      // Two people who made the task's first handoff at once have made two pages.
+      // There are two pages if two people have created the task's first handoff at the same time.
       const pageIds = pages.filter(({ target_ids }) => target_ids.includes(taskId)).map(({ id }) => id);
       const [pageId] = pageIds;
       if (pageId === undefined) continue;
@@ -95,7 +95,7 @@ export interface HandoffDraft {
   taskId: number;
   source: Source;
   state: HandoffState;
-  /** A user id. */
+  /** The id of the next person. */
   toUser?: number | undefined;
   /** Markdown. */
   summary: string;
@@ -107,7 +107,7 @@ export interface HandoffDraft {
   dueDate?: string;
 }
 
-/** Runs the agents' own tool as the signed-in person, and fails with that tool's sentence. */
+/** Runs the agents' tool as the signed-in user, and fails with the tool's own sentence. */
 export function createHandoff(draft: HandoffDraft): Promise<CreateHandoffResult> {
   const { taskId, source, state, toUser, summary, nextStep, openQuestions, branch, pullRequest, dueDate } = draft;
   return window.qv.handoff.create({

@@ -1,5 +1,5 @@
-// What the page knows to have changed on the servers: what the user did here, and what agents did through the app's tools.
-// Views compare it with the moment at which they asked last, so that nobody has to listen while nobody looks.
+// The changes on the servers that the page knows of: those by the user here, and those by agents through the app's tools. A view
+// compares them with the time of its last question. So it need not listen while it is out of sight.
 import { SOURCES } from '#contract/data.js';
 import { onPageEvent, type PageEvents } from './page-events.js';
 import { forgetReads } from './request.js';
@@ -14,7 +14,7 @@ export interface Change {
   id?: number | undefined;
 }
 
-/** The newest change of each record, with its place among all changes. */
+/** The newest change of each record, with its position among all changes. */
 const newest = new Map<string, { change: Change; place: number }>();
 const listeners = new Set<(change: Change) => void>();
 let count = 0;
@@ -25,21 +25,21 @@ export function noteChange(change: Change): void {
   for (const listener of listeners) listener(change);
 }
 
-/** When a question was asked. */
+/** The time of a question. */
 export interface Moment {
   /** Milliseconds since 1970. */
   at: number;
-  /** How many changes were known. */
+  /** The number of changes that were known. */
   changes: number;
 }
 
 export const thisMoment = (): Moment => ({ at: Date.now(), changes: count });
 
-/** What has changed since that many changes were known. */
+/** The changes after the first `known` ones. */
 export const changesSince = (known: number): Change[] =>
   [...newest.values()].filter(({ place }) => place > known).map(({ change }) => change);
 
-/** Returns the function that stops listening. */
+/** Returns a function that removes the listener. */
 export function onChange(listener: (change: Change) => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
@@ -49,17 +49,17 @@ function noteTask({ taskId, source }: PageEvents['qv:task-updated']): void {
   const id = taskId === undefined ? undefined : Number(taskId);
   for (const server of source ? [source] : SOURCES) noteChange({ kind: 'task', source: server, id });
 }
-// Some tests of what asks the servers have no page.
+// Some unit tests have no window.
 if (typeof window !== 'undefined') {
   onPageEvent('qv:task-updated', noteTask);
   onPageEvent('qv:answer-lost', source => KINDS.forEach(kind => noteChange({ kind, source })));
 }
 
-/** Whether a change is one of this task, or may be. */
+/** Whether a change concerns this task, or may do so. */
 export const isOfTask = ({ kind, source, id }: Change, task: { id: number; source: Source }): boolean =>
   kind === 'task' && source === task.source && (id === undefined || id === task.id);
 
-/** For a view that shows records of this kind from one server. */
+/** For a view with records of one kind from one server. */
 export const anyOf =
   (kind: Change['kind'], source: Source) =>
   (change: Change): boolean =>

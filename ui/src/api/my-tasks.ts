@@ -1,4 +1,4 @@
-// The user's open tasks in one project. No server answers for all projects at once: `stores/my-tasks.ts` puts them together.
+// The user's open tasks in one project. No server can return those of all projects at once: `stores/my-tasks.ts` does that.
 import { fetchBacklog, type BacklogTask } from './backlog.js';
 import { projectNumber, type ProjectSummary } from './projects.js';
 import type { Source } from './source.js';
@@ -7,12 +7,12 @@ import type { Sprint } from './tasks.js';
 const MY_TASKS_PAGE_SIZE = 100;
 const MY_TASKS_MAX_PAGES = 5;
 const MY_TASKS_QUICK_FILTER = 'Assigned to me';
-/** What the server calls the one group of a list that is not grouped. */
+/** The server's name for the only group in a list without groups. */
 const MY_TASKS_OFFSET_GROUP = 'all';
 
 export interface MyTaskItem {
   task: BacklogTask;
-  /** Numeric; the same numbers occur on both servers. */
+  /** The server's number for the project. Both servers use the same numbers. */
   projectId: number;
   projectUniqId: string;
   projectName: string;
@@ -25,7 +25,7 @@ export interface MyTaskItem {
 
 export interface MyTasksPage {
   items: MyTaskItem[];
-  /** Whether the project has further tasks. */
+  /** Whether the project has more tasks. */
   truncated: boolean;
 }
 
@@ -59,8 +59,8 @@ export async function myTasksPage(project: ProjectSummary, offset = 0): Promise<
 }
 
 /**
- * The first tasks of a project: `MY_TASKS_MAX_PAGES` pages, or as many tasks as are `shown` already if those are more. Fails
- * when a page fails, so that no half of a project passes for the whole.
+ * Loads the first tasks of a project: `MY_TASKS_MAX_PAGES` pages, or more if more tasks are `shown` already. Fails if one page
+ * fails, so that an incomplete list never looks complete.
  */
 export async function myFirstTasks(project: ProjectSummary, shown: number): Promise<MyTasksPage> {
   const items: MyTaskItem[] = [];

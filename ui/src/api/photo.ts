@@ -1,8 +1,8 @@
 import type { Source } from './source.js';
 
 /**
- * Where a person's photo is, for the source of an image and nothing else: the value may be any address.
- * A bare file name is served by the app, with the session of that server.
+ * The address of a person's photo, for use only as the source of an image, since `value` may be any address. The app serves
+ * photos with a plain file name, using the session on that server.
  */
 export function photoUrl(value: string | null | undefined, source: Source): string | undefined {
   const photo = (value ?? '').trim();

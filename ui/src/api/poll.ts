@@ -1,7 +1,7 @@
-// The one way to do something again and again: never two rounds at once, and none for a view that nobody sees.
+// Repeats a function at intervals, but never twice at the same time, and not for a view that is out of sight.
 import { createContext, useContext, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react';
 
-/** Whether the tab around a component is shown. What stands outside the tabs is always in sight. */
+/** Whether the tab that contains a component is shown. Components outside the tabs are always in sight. */
 export const InSight = createContext(true);
 
 function onVisibilityChange(changed: () => void): () => void {
@@ -9,15 +9,15 @@ function onVisibilityChange(changed: () => void): () => void {
   return () => document.removeEventListener('visibilitychange', changed);
 }
 
-/** False while the component's tab is behind another or the window is minimised. */
+/** False while another tab is shown, or the window is minimised. */
 export function useInSight(): boolean {
   const windowShown = useSyncExternalStore(onVisibilityChange, () => !document.hidden);
   return useContext(InSight) && windowShown;
 }
 
 /**
- * Runs `round` after `first` milliseconds, and then `every` milliseconds after each round has ended, until the returned
- * function is called. A round deals with its own failures.
+ * Calls `round` after `first` milliseconds, and again `every` milliseconds after each call has finished. The returned function
+ * stops this. `round` has to handle its own errors.
  */
 export function startPoll(round: () => unknown, { every, first = every }: { every: number; first?: number }): () => void {
   let stopped = false;
@@ -36,13 +36,13 @@ export function startPoll(round: () => unknown, { every, first = every }: { ever
 }
 
 export interface PollOptions {
-  /** Milliseconds between rounds; without it nothing is polled. */
+  /** The milliseconds between two calls. Without it, there is no polling. */
   every?: number | null | undefined;
-  /** The poll goes on while the view is out of sight. */
+  /** Also polls while the view is out of sight. */
   unseen?: boolean | undefined;
 }
 
-/** Polls while the component is in sight, first after one interval. A round that fell due meanwhile runs on its return. */
+/** Polls while the component is in sight, beginning after one interval. A call that was missed out of sight is made on return. */
 export function usePoll(round: () => unknown, { every, unseen = false }: PollOptions): void {
   const awake = useInSight() || unseen;
   const lastAt = useRef<number>(null);

@@ -2,7 +2,7 @@ import { SOURCE_DESKTOP } from '#contract/data.js';
 import { anyText, record, textOrNull } from './readers.js';
 import { apiRecord } from './request.js';
 
-/** The signed-in person. Servers spell the name in one way or the other. */
+/** The signed-in user. The servers use different names for the same fields. */
 const readProfile = record({
   firstName: anyText,
   lastName: anyText,
@@ -16,6 +16,6 @@ export type Profile = ReturnType<typeof readProfile>;
 export const fetchMyProfile = async (): Promise<Profile> =>
   readProfile(await apiRecord('/settings/api/my-profile', SOURCE_DESKTOP));
 
-/** First and last name, else the e-mail, else nothing. */
+/** The first and last name, else the e-mail address, else the empty text. */
 export const fullNameOf = (p: Profile): string =>
   [p.firstName || p.name, p.lastName || p.last_name].filter(Boolean).join(' ') || p.email || '';

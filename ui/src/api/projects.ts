@@ -7,7 +7,7 @@ import { apiRecord, apiWithId, isNotConnected, requestApi } from './request.js';
 import { sharedLoad } from './shared-load.js';
 import type { Source } from './source.js';
 
-/** A project as the switcher lists it. */
+/** A project in the project switcher. */
 export interface ProjectSummary {
   uniqId: string;
   name: string;
@@ -15,14 +15,14 @@ export interface ProjectSummary {
   source: Source;
 }
 
-/** A project's own record, which takes a request of its own. */
+/** A project's own record, which needs a separate request. */
 export interface ProjectDetail {
   uniqId: string;
   source: Source;
-  /** Numeric; the same numbers occur on both servers. */
+  /** The server's number for the project. Both servers use the same numbers. */
   id: number;
   short_name: string;
-  /** The type that new tasks get. */
+  /** The type of new tasks. */
   task_type: number | null;
 }
 
@@ -44,13 +44,13 @@ export async function fetchProjects(source: Source): Promise<{ projects: Project
   return { projects, latest: projects.find(({ uniqId }) => uniqId === latestId) ?? projects[0] ?? null };
 }
 
-/** The projects of one server, and the one that was used last. `load` is content with a fresh answer, `reload` always asks. */
+/** The projects of one server, and the last one that the user opened. `load` may return a recent answer, `reload` always asks. */
 export const projectList = sharedLoad(fetchProjects, { keepMs: FRESH_MS });
 
 const RESOLVED_FOR_MS = 300_000;
 const readProjectDetail = record({ id: integer, short_name: anyText, task_type: numberOf });
 
-/** However many screens ask, the server is asked once in five minutes; a failure is forgotten at once. */
+/** Each project is requested at most once in five minutes, even if many screens need it. A failure is not kept. */
 export const resolveProject = sharedLoad(
   async (uniqId: string, source: Source): Promise<ProjectDetail> => {
     const answer = await apiWithId('/scrum/api/projects/resolve', source, { uniq_id: uniqId });
@@ -61,19 +61,19 @@ export const resolveProject = sharedLoad(
 
 const readNumbered = list(record({ id: integer, uniqId: anyText }));
 
-/** The numbers of all projects by their uniq ids. They never change, so each server is asked once. */
+/** The numbers of all projects, by uniq id. They never change, so each server is asked only once. */
 const numbers = sharedLoad(async (source: Source) => {
   const tabs = ['active', 'completed'] as const;
   const lists = await Promise.all(tabs.map(tab => listProjects(tab, request => requestApi({ ...request, source }))));
   return new Map(lists.flatMap(({ rows }) => readNumbered(rows)).map(({ uniqId, id }) => [uniqId, id]));
 });
 
-/** For those who go through many projects. A project that is newer than the list is asked for on its own. */
+/** For callers that need the numbers of many projects. A project that is newer than the list is requested by itself. */
 export async function projectNumber({ uniqId, source }: ProjectSummary): Promise<number> {
   return (await numbers.load(source)).get(uniqId) ?? (await resolveProject(uniqId, source)).id;
 }
 
-/** The uniq id of the project with this number. Undefined when no server was named and both have one. */
+/** The uniq id of the project with this number. Undefined if both servers have one and `server` is missing. */
 export async function projectOfNumber(id: number, server?: unknown): Promise<string | undefined> {
   const lists = SOURCES.filter(source => server === undefined || server === source).map(async source => {
     try {

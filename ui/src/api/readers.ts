@@ -1,5 +1,5 @@
-// What the readers of the servers' records are built from. A reader never fails: it fills in what is missing, and converts
-// numbers and flags that came as text.
+// The parts from which readers of the servers' records are built. A reader never fails: it fills in missing values, and converts
+// numbers and flags that are sent as text.
 import { isRecord, listOf, numberOf, recordOf, textOf } from '#contract/values.js';
 
 export type Reader<T> = (value: unknown) => T;
@@ -8,11 +8,11 @@ export const integer: Reader<number> = value => numberOf(value) ?? 0;
 export const flagOf: Reader<boolean> = value => value === true || value === 1 || value === '1';
 export const textOrNull: Reader<string | null> = value => textOf(value) || null;
 
-/** Text that people wrote: a title such as 2025 may arrive as a number. */
+/** For text that people have written. A title such as "2025" may be sent as a number. */
 export const anyText: Reader<string> = value =>
   typeof value === 'number' || typeof value === 'boolean' ? String(value) : textOf(value);
 
-/** A reader of a record, from the readers of its fields. */
+/** Builds a reader for a record from the readers of its fields. */
 export function record<T>(fields: { [Name in keyof T]: Reader<T[Name]> }): Reader<T> {
   const readers = Object.entries<Reader<unknown>>(fields);
   return value => {
@@ -34,7 +34,7 @@ export const list =
   value =>
     listOf(value).map(reader);
 
-/** Values by key. A server may send them as a list when the keys are 0, 1, 2, or when there are none. */
+/** Reads values by key. If the keys are 0, 1, 2, or if there are none, a server may send a list. */
 export const keyed =
   <T>(reader: Reader<T>): Reader<Record<string, T>> =>
   value => {

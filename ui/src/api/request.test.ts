@@ -87,7 +87,7 @@ test('the number of a project comes from the list of all, which is read once, or
   const numberOf = (uniqId: string) => projectNumber({ uniqId, name: '', shortName: '', source: 'qd' });
   expect(await Promise.all(['a', 'b', 'new'].map(numberOf))).toEqual([1, 2, 9]);
   expect(api).toHaveBeenCalledTimes(3);
-  const found = [projectOfNumber(1), projectOfNumber(2), projectOfNumber(2, 'v4')]; // each server has a project 2
+  const found = [projectOfNumber(1), projectOfNumber(2), projectOfNumber(2, 'v4')]; // both servers have a project 2
   expect(await Promise.all(found)).toEqual(['a', undefined, 'v']);
 });
 

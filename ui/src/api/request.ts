@@ -6,45 +6,45 @@ import { list, type Reader } from './readers.js';
 import { sentenceOf } from './sentence.js';
 import type { Source } from './source.js';
 
-/** A failed call of a project server. */
+/** A failed request to a project server. */
 export class ApiError extends Error {
   override name = 'ApiError';
   constructor(
     message: string,
-    /** 0 when no answer came. */
+    /** 0 if there was no answer. */
     readonly status: number,
-    /** The server was never reached. */
+    /** The request never reached the server. */
     readonly unsent?: ApiResult['unsent'],
   ) {
     super(message);
   }
 }
 
-/** Whether a failed write may have been carried out all the same. A handoff goes through an agents' tool, which says so itself. */
+/** Whether the server may have made the change, although the request has failed. For a handoff, the agents' tool says so in its error. */
 export const mayHaveArrived = (error: unknown): boolean =>
   error instanceof ApiError ? isAnswerLost(error) : sentenceOf(error).endsWith(MAY_BE_DONE);
 
-/** Whether a call failed only because the user has not connected v4 production. */
+/** Whether a request failed only because the user has not connected v4 production. */
 export const isNotConnected = (error: unknown): boolean => error instanceof ApiError && error.unsent === 'not-connected';
 
 const refusalOf = ({ error }: Record<string, unknown>) => textOf(error) || textOf(recordOf(error)['message']);
 
-/** After that long a read may be stuck, as on a network that is gone, and another one is not. */
+/** A request that takes longer may be stuck, for example after a change of network. Then the same question is sent again. */
 const SAME_TIME_MS = 1000;
-/** The reads that are under way, by what they ask. */
+/** The read requests that are under way, by their content. */
 const reads = new Map<string, { answer: Promise<ApiResult>; askedAt: number }>();
 
-/** What is asked after a change needs an answer from after it. */
+/** After a change, no earlier read request may be shared, since its answer could be out of date. */
 export const forgetReads = (): void => reads.clear();
 
-/** When the answer is lost, the views ask again: before the user repeats a change, they have to see whether it was made. */
+/** If the answer is lost, all views load again, so that the user can see whether the change was made. */
 async function write(request: ApiRequest): Promise<ApiResult> {
   const result = await window.qv.api(request).finally(forgetReads);
   if (!result.ok && isAnswerLost(result)) tellPage('qv:answer-lost', request.source);
   return result;
 }
 
-/** Two who ask the same at the same time share the answer. */
+/** Identical read requests at the same time share one answer. */
 function send(request: ApiRequest): Promise<ApiResult> {
   const { method = 'GET' } = request;
   if (method !== 'GET') return write(request);
@@ -59,7 +59,7 @@ function send(request: ApiRequest): Promise<ApiResult> {
   return answer;
 }
 
-/** Returns the "data" of the body, or the whole body when it has no "success" field. A reader has to make a record of it. */
+/** Returns the "data" of the answer, or the whole answer if it has no "success" field. The caller has to check its type. */
 export async function requestApi(request: ApiRequest): Promise<unknown> {
   const { ok, status, data, error, unsent } = await send(request);
   const body = recordOf(data);
@@ -69,7 +69,7 @@ export async function requestApi(request: ApiRequest): Promise<unknown> {
   return body['data'];
 }
 
-/** For calls whose answer lies beside "success": the wiki's and the Test Lab's. */
+/** For answers with their fields beside "success", as those of the wiki and the Test Lab. */
 export async function requestApiEnvelope(request: ApiRequest): Promise<Record<string, unknown>> {
   const { ok, status, data, error, unsent } = await send(request);
   const body = recordOf(data);
@@ -88,7 +88,7 @@ export async function apiList<T>(path: string, source: Source, read: Reader<T>, 
   return list(read)(answer);
 }
 
-/** For an answer that has to be a record. An empty one is a failure: read as it is, it would pass for a task or a list. */
+/** Fails if the answer is not a record, or is an empty one, which could be taken for an empty task or list. */
 export function requireRecord(answer: unknown): Record<string, unknown> {
   if (!isRecord(answer)) throw new ApiError('The server sent an empty answer.', 200);
   return answer;
@@ -96,7 +96,7 @@ export function requireRecord(answer: unknown): Record<string, unknown> {
 
 export const apiRecord = async (...question: Parameters<typeof apiGet>) => requireRecord(await apiGet(...question));
 
-/** For a task or a project. Without its id, what is changed in it would go to none or to another. */
+/** Reads a task or a project. Fails if the id is missing, since a change would then go to another record, or to none. */
 export async function apiWithId(...question: Parameters<typeof apiGet>): Promise<Record<string, unknown>> {
   const answer = await apiRecord(...question);
   if (!answer['id']) throw new ApiError(`The server's answer to ${question[0]} has no "id".`, 200);

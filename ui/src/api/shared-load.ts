@@ -1,6 +1,6 @@
 /**
- * Loads something once for all who ask, and once for each key if there are keys. A failure is forgotten, so the next call asks
- * again; so is an answer after `keepMs`.
+ * Returns functions that load something once for all callers, or once for each key. A failure is not kept, so the next call tries
+ * again. After `keepMs`, the next call also loads again.
  */
 export function sharedLoad<T, Key extends readonly unknown[] = []>(ask: (...key: Key) => Promise<T>, { keepMs = Infinity } = {}) {
   const loads = new Map<string, { answer: Promise<T>; askedAt: number; value?: T }>();
@@ -26,7 +26,7 @@ export function sharedLoad<T, Key extends readonly unknown[] = []>(ask: (...key:
   return {
     load,
     reload,
-    /** The last answer, without asking. */
+    /** The last value, without a request. */
     known: (...key: Key): T | undefined => loads.get(JSON.stringify(key))?.value,
     forget: (): void => loads.clear(),
   };

@@ -1,2 +1,2 @@
-// The two servers. A record is its server and its id, since the same ids occur on both.
+// The two servers. Only the server and the id together identify a record, since both servers use the same ids.
 export { isV4, sourceOf, type Source } from '#contract/data.js';

@@ -9,10 +9,10 @@ export const readTaskComment = record({
   author_name: textOrNull,
   author_last_name: textOrNull,
   author_photo: textOrNull,
-  /** HTML or markdown, as its editor left it. */
+  /** HTML or Markdown, depending on the editor. */
   body: anyText,
   dt_created: textOrNull,
-  /** Older comments have this in place of `dt_created`. */
+  /** Older comments have this instead of `dt_created`. */
   created: textOrNull,
 });
 export type TaskComment = ReturnType<typeof readTaskComment>;
@@ -22,7 +22,7 @@ const readActivity = record({
   user_name: textOrNull,
   user_last_name: textOrNull,
   user_photo: textOrNull,
-  /** What they did: "changed the status". */
+  /** What the person did, such as "changed the status". */
   action: textOf,
   at: textOf,
 });
@@ -32,14 +32,14 @@ export const readTaskFile = record({
   id: integer,
   file_name: textOrNull,
   name: textOrNull,
-  /** An address on the web, or a path on the task's server. */
+  /** A web address, or a path on the task's server. */
   url: textOrNull,
   /** In bytes. */
   size: numberOf,
 });
 export type TaskFile = ReturnType<typeof readTaskFile>;
 
-/** The server sends it with the task, and after each change of an item. */
+/** The server sends a checklist with its task, and after each change of an item. */
 export const readChecklist = record({
   enabled: flagOf,
   total: integer,
@@ -64,16 +64,16 @@ export const readTaskDetail = record({
   legend: integer,
   /** 0 High, 1 Medium, 2 Low. */
   priority: readPriority,
-  /** A user id; 0 or null for nobody. */
+  /** The user's id; 0 or null if the task is not assigned. */
   assign_to: numberOf,
   type_id: numberOf,
   type_short_name: textOrNull,
   type_name: textOrNull,
-  /** Its sprint; null for the backlog. */
+  /** The id of its sprint; null for the backlog. */
   milestone_id: numberOf,
-  /** Begins with the day: 2025-05-10. */
+  /** Begins with the date: 2025-05-10. */
   due_date: textOrNull,
-  /** In seconds, although it is written as "H:MM". */
+  /** In seconds, although the user enters "H:MM". */
   estimated_hours: numberOf,
   story_point: numberOf,
   labels: list(record({ id: integer, name: anyText })),
@@ -84,13 +84,13 @@ export const readTaskDetail = record({
   /** Oldest first. */
   comments: list(readTaskComment),
   activities: list(readActivity),
-  /** Newest first, and no more than the server puts on one page. */
+  /** The newest first, as many as fit on the server's first page. */
   files: list(readTaskFile),
   filesTotal: integer,
 });
 
-/** A task with the server that it was read from: another task may have the same number on the other one. */
+/** A task with its server, since the other server may have a task with the same id. */
 export type TaskDetail = ReturnType<typeof readTaskDetail> & { source: Source };
 
-/** Lays what was saved over the task that is shown. */
+/** Replaces the given fields of the task that is shown. */
 export type PatchTask = (change: Partial<TaskDetail>) => void;

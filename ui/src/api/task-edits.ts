@@ -1,24 +1,24 @@
-// What each field of a task is saved as, wherever it is edited.
+// How each field of a task is saved, wherever it is edited.
 import type { BacklogTask } from './backlog.js';
 import type { TaskDetail } from './task-detail.js';
 import { parseDuration } from './task-fields.js';
 import { statusFields, type TaskStatus, type TaskType } from './tasks.js';
 
-/** What a saved edit changes in the task that is shown, on its own or in a list. */
+/** What a saved edit changes in the task on the screen, be it in a list or by itself. */
 export type TaskChange = Partial<TaskDetail & BacklogTask>;
 
 export interface TaskEdit {
-  /** The last part of the path, such as "due-date". */
+  /** The end of the request's path, such as "due-date". */
   field: string;
   body: object;
   change: TaskChange;
-  /** What was typed; missing for a choice. */
+  /** The typed text; missing for a choice. */
   text?: string;
 }
 
 const idOf = (choice: string | null) => (choice === null ? null : Number(choice));
 
-/** Each takes what the field's control gives: the text, or the id of what was chosen, which is null for "none". */
+/** Each function takes the value of the field's control: the text, or the id of the choice, which is null for "none". */
 export const taskEdits = {
   title(text: string): TaskEdit {
     const change = { title: text.trim() };
@@ -32,7 +32,7 @@ export const taskEdits = {
     const change = { priority: Number(choice) };
     return { field: 'priority', body: change, change };
   },
-  /** A single task is sent 0 for nobody. The call for several tasks wants null. */
+  /** To remove the assignee of a single task, the server expects 0, and for several tasks null. */
   assignee: (choice: string | null): TaskEdit => ({
     field: 'assignee',
     body: { assign_to: Number(choice) },

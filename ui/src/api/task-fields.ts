@@ -1,4 +1,4 @@
-// The validation of a task's fields, and the format of estimates.
+// Checks the fields of a task, and formats estimates.
 import { numberOf } from '#contract/values.js';
 
 export const PRIORITY_OPTIONS = [
@@ -7,14 +7,14 @@ export const PRIORITY_OPTIONS = [
   { value: 2, label: 'Low' },
 ] as const;
 
-/** A task without a priority has the middle one. */
+/** A task without a priority counts as having the middle one. */
 export const readPriority = (value: unknown): number => numberOf(value) ?? 1;
 
 /** Hours and minutes: "2:30", "120:00". */
 const DURATION_PATTERN = /^(\d{1,3}):([0-5]\d)$/;
 const TITLE_MAX_CHARS = 255;
 
-// Each check returns a sentence for the user, or null when the text is fine.
+// Each check returns a sentence for the user, or null if the text is valid.
 
 export function checkTaskTitle(text: string): string | null {
   const { length } = text.trim();
@@ -28,14 +28,14 @@ export const checkStoryPoints = (text: string): string | null =>
 export const checkDuration = (text: string): string | null =>
   text.trim() === '' || DURATION_PATTERN.test(text.trim()) ? null : 'Use HH:MM, e.g. 2:30';
 
-/** Empty for no estimate. */
+/** Empty if there is no estimate. */
 export function formatDuration(seconds: number | null | undefined): string {
   if (!seconds) return '';
   const minutes = Math.round(seconds / 60);
   return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}`;
 }
 
-/** In seconds; 0 for what is no duration. */
+/** In seconds; 0 if the text is not a duration. */
 export function parseDuration(text: string): number {
   const [, hours, minutes] = DURATION_PATTERN.exec(text.trim()) ?? [];
   return Number(hours ?? 0) * 3600 + Number(minutes ?? 0) * 60;

@@ -1,4 +1,4 @@
-// The calls about one task that several screens share.
+// Requests for one task that several screens use.
 import type { ApiRequest } from '#contract/data.js';
 import { tellPage } from './page-events.js';
 import { anyText, flagOf, integer, record, textOrNull, type Reader } from './readers.js';
@@ -18,19 +18,19 @@ export const readStatus = record({
   /** Six hex digits. */
   color: anyText,
   status_master_id: integer,
-  /** Its place in the workflow. */
+  /** The status's position in the workflow. */
   seq: integer,
 });
 export type TaskStatus = ReturnType<typeof readStatus>;
 
-/** The status that a task is in: by its id, or by its name when the list does not know the id. */
+/** A task's status in the project's list: by its id, or by its name if the list does not have that id. */
 export const currentStatus = (
   task: { custom_status_id: number; status_name: string },
   statuses: readonly TaskStatus[],
 ): TaskStatus | undefined =>
   statuses.find(({ id }) => id === task.custom_status_id) ?? statuses.find(({ name }) => name === task.status_name);
 
-/** What a task in this status says of it. */
+/** The fields of a task with this status. */
 export const statusFields = ({ id, name, status_master_id }: TaskStatus) => ({
   custom_status_id: id,
   status_name: name,
@@ -47,16 +47,16 @@ export const readSprint = record({
   start_date: textOrNull,
   end_date: textOrNull,
   is_started: flagOf,
-  /** Null for open ones. */
+  /** Null for open tasks. */
   completed_date: textOrNull,
 });
 export type Sprint = ReturnType<typeof readSprint>;
 
-/** Makes every screen that shows the task load it again; without a task, every screen that shows any. */
+/** Makes all screens with this task load it again. Without a task id, all screens with any task do so. */
 export const notifyTaskUpdated = (taskId: number | undefined, source: Source, isComment = false): void =>
   tellPage('qv:task-updated', { taskId, source, isComment });
 
-/** `field` is the last part of the path, such as "due-date". */
+/** `field` is the end of the path, such as "due-date". */
 export const taskFieldRequest = (taskId: number, field: string, body: object, source: Source): ApiRequest => ({
   method: 'PATCH',
   path: `/scrum/api/tasks/${taskId}/${field}`,
@@ -84,16 +84,16 @@ export async function fetchTaskDetail(taskId: number, source: Source): Promise<T
 }
 
 const readNewTask = record({ id: integer, uniq_id: anyText, case_no: integer, title: anyText });
-/** What the server says of a task that it has just made. */
+/** The server's answer for a new task. */
 export type NewTask = Pick<TaskDetail, 'id' | 'uniq_id' | 'case_no' | 'title' | 'source'>;
 
-/** Fields that the body leaves out take the project's defaults. */
+/** For fields that are missing in `body`, the project's defaults are used. */
 export async function addTask(body: { project_id: number; title: string }, source: Source): Promise<NewTask> {
   const answer = await requestApi({ method: 'POST', path: '/scrum/api/tasks', body, source });
   return { ...readNewTask(requireRecord(answer)), source };
 }
 
-/** Moves a task that nobody has begun to the first status in progress; true when it did. */
+/** If nobody has begun the task, gives it the first status in progress. Returns whether it did. */
 export async function startTaskIfNew({ id, custom_status_id, project, source }: TaskDetail): Promise<boolean> {
   const statuses = await fetchStatuses(project.id, source);
   if (statuses.find(status => status.id === custom_status_id)?.status_master_id !== STATUS_MASTER_TO_DO) return false;

@@ -1,4 +1,4 @@
-// Which shells, agents and workspace apps this machine has: one answer for the whole page.
+// The shells, agents and workspace apps on this machine, with one shared answer for the whole page.
 import { useEffect } from 'react';
 import type { ToolCatalogue } from '#contract/tools.js';
 import { useAnswerInSight } from './answer.js';
@@ -6,11 +6,11 @@ import { onPageEvent, tellPage } from './page-events.js';
 import { FRESH_MS } from './renewal.js';
 import { sharedLoad } from './shared-load.js';
 
-/** Whether the next load makes the main process scan again. It is no argument of the load, which would keep two answers. */
+/** Whether the next load makes the main process search again. If this were an argument of the load, two answers would be kept. */
 let rescan = false;
 const catalogue = sharedLoad(async () => window.qv.tools(rescan), { keepMs: FRESH_MS });
 
-/** With `refresh` the main process scans again, to find what was installed since. */
+/** `refresh` makes the main process search again, to find tools that were installed since. */
 export async function loadTools(refresh = false): Promise<ToolCatalogue> {
   rescan = refresh;
   if (!refresh) return catalogue.load();
@@ -19,7 +19,7 @@ export async function loadTools(refresh = false): Promise<ToolCatalogue> {
   return found;
 }
 
-/** Null until it is known. Whoever comes back from installing an agent finds it. */
+/** Null until the answer is there. Loads again when the user comes back to the tab, perhaps after installing an agent. */
 export function useTools(): ToolCatalogue | null {
   const { value, reload } = useAnswerInSight(() => loadTools(), []);
   useEffect(() => onPageEvent('qv:tools-scanned', reload), [reload]);

@@ -9,9 +9,9 @@ const WIKI_NOTIFICATIONS_LIMIT = 30;
 const readNotice = record({
   id: integer,
   type: anyText,
-  /** A sentence that names the page in double quotes. */
+  /** A sentence with the page's name in double quotes. */
   summary: anyText,
-  /** The name of who caused it. */
+  /** The name of the person who has caused it. */
   actor: anyText,
   document_id: numberOf,
   is_read: flagOf,
@@ -19,7 +19,7 @@ const readNotice = record({
 });
 export type WikiNotice = ReturnType<typeof readNotice>;
 
-/** Newest first; ids rise with time. */
+/** Newest first. Newer notices have higher ids. */
 export async function wikiNotices(source: Source): Promise<WikiNotice[]> {
   return (await wikiRows('notifications', 'items', source, { limit: WIKI_NOTIFICATIONS_LIMIT })).map(readNotice);
 }

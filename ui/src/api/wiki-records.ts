@@ -1,15 +1,15 @@
-// The records of the wiki, and how each is read from an answer: what is missing is filled in, and flags may come as 0 or 1.
+// The wiki's records, and how each is read from an answer. Missing values are filled in, and flags may be sent as 0 or 1.
 import { numberOf, textOf } from '#contract/values.js';
 import { anyText, flagOf, integer, list, record } from './readers.js';
 import type { Source } from './source.js';
 
-/** Lists of both servers are merged, so their entries remember where they came from. */
+/** An entry with its server, for lists that contain entries of both. */
 export type Tagged<T> = T & { source: Source };
 
 export const readNode = record({
-  /** A page's is "page:<id>". */
+  /** For a page, this is "page:<id>". */
   key: textOf,
-  /** "book", "folder", "page" or a type that this app does not know. */
+  /** "book", "folder", "page", or a type that this version does not know. */
   type: textOf,
   id: integer,
   title: textOf,
@@ -23,7 +23,7 @@ export type WikiNode = Tagged<ReturnType<typeof readNode>>;
 
 export interface WikiHit {
   node: WikiNode;
-  /** "title", or anything else for a hit in the content. */
+  /** "title", or another value if the text was found in the content. */
   match: string;
 }
 
@@ -34,7 +34,7 @@ export type WikiBacklink = ReturnType<typeof readPageInSpace>;
 
 export interface WikiMyWork {
   drafts: Tagged<ReturnType<typeof readDraft>>[];
-  /** Pages that wait for the user's review. */
+  /** Pages that the user has been asked to review. */
   reviews: Tagged<ReturnType<typeof readPageInSpace>>[];
   actions: Tagged<ReturnType<typeof readOwnAction>>[];
 }
@@ -43,7 +43,7 @@ export const readPage = record({
   id: integer,
   title: textOf,
   icon: textOf,
-  /** HTML as it was written: it has to be sanitized before it is shown. */
+  /** HTML as its author wrote it. It has to be sanitized before it is shown. */
   content: textOf,
   /** "html" marks a published web page. */
   content_mode: textOf,
@@ -51,7 +51,7 @@ export const readPage = record({
   review_state: textOf,
   review: record({ reviewer: textOf, is_reviewer: flagOf, note: textOf }),
   caps: record({ edit: flagOf, comment: flagOf }),
-  /** When the page was last changed. A save sends it back, so that it fails if somebody else has saved since. */
+  /** When the page was last changed. This is sent with a save, so that the save fails if somebody else has changed the page. */
   modified: textOf,
   editor: textOf,
   author: textOf,
@@ -79,7 +79,7 @@ export const readComment = record({
   author: textOf,
   created: textOf,
   is_resolved: flagOf,
-  /** The words of the page that it is about, or empty. */
+  /** The words of the page to which it refers, or empty. */
   anchor_text: textOf,
   /** HTML. */
   body: textOf,
@@ -107,7 +107,7 @@ export const readActionItem = record({
   doc_title: textOf,
   text: textOf,
   is_done: flagOf,
-  /** A name, or empty. */
+  /** The assignee's name, or empty. */
   assignee: textOf,
   assignee_id: numberOf,
   /** "YYYY-MM-DD", or empty. */
@@ -120,7 +120,7 @@ export const readAttachment = record({
   file_name: textOf,
   file_size: integer,
   author: textOf,
-  /** Where the file is kept, not which server lists it. */
+  /** The place where the file is stored, not the server that lists it. */
   source: textOf,
   url: textOf,
 });
@@ -134,10 +134,10 @@ export type WikiPerson = ReturnType<typeof readPerson>;
 export const readLinkedPage = record({
   id: integer,
   title: textOf,
-  /** The name of its space. */
+  /** The name of the page's space. */
   space: textOf,
   modified: textOf,
-  /** All tasks that it is linked to. */
+  /** The ids of all tasks to which it is linked. */
   target_ids: list(integer),
 });
 export type LinkedPage = ReturnType<typeof readLinkedPage>;

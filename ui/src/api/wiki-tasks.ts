@@ -1,4 +1,4 @@
-// The calls about the wiki pages of tasks.
+// Requests for the wiki pages of tasks.
 import { listOf, numberOf, recordOf } from '#contract/values.js';
 import { flagOf } from './readers.js';
 import type { Source } from './source.js';
@@ -6,7 +6,7 @@ import type { TaskDetail } from './task-detail.js';
 import { readLinkedPage, readPageHit, readSpace, type LinkedPage, type PageHit, type WikiSpace } from './wiki-records.js';
 import { wikiGet, wikiPost, wikiRows } from './wiki-request.js';
 
-/** The pages of one task, or of a list of at most 20: then each page comes once. */
+/** The pages of one task, or of up to 20 tasks. A page that belongs to several of them is returned only once. */
 export async function fetchTaskWikiPages(tasks: number | readonly number[], source: Source): Promise<LinkedPage[]> {
   const target = typeof tasks === 'number' ? { target_id: tasks } : { target_ids: tasks.join(',') };
   return (await wikiRows('wiki-for-target', 'documents', source, { target_type: 'task', ...target })).map(readLinkedPage);
@@ -23,10 +23,10 @@ export const unlinkWikiPage = (pageId: number, taskId: number, source: Source) =
   wikiPost('unlink', source, { document_id: pageId, target_type: 'task', target_id: taskId });
 
 export interface SpaceChoices {
-  /** The spaces of the task's project, which stand in front. */
+  /** The spaces of the task's project, which are listed first. */
   own: WikiSpace[];
   others: WikiSpace[];
-  /** The project has none, and the user may make one. */
+  /** The project has no space, and the user may create one. */
   offersNew: boolean;
 }
 
@@ -45,12 +45,12 @@ function createdId(answer: Record<string, unknown>): number {
   return id;
 }
 
-/** Answers its id. */
+/** Returns the id of the new space. */
 export async function createProjectSpace({ project, source }: TaskDetail): Promise<number> {
   const description = `Shared docs for ${project.name}: specs, screens, decisions and how-tos.`;
   return createdId(await wikiPost('spaces/save', source, { name: project.name, project_id: project.id, description }));
 }
 
-/** Answers its id. */
+/** Returns the id of the new page. */
 export const createWikiPage = async (spaceId: number, title: string, source: Source): Promise<number> =>
   createdId(await wikiPost('doc-create', source, { space_id: spaceId, title }));

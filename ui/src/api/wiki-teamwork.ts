@@ -31,7 +31,7 @@ export const setWikiCommentResolved = (commentId: number, resolved: boolean, sou
     flipTo(resolved, async () => (await wikiPost(`comment-resolve/${idInPath(commentId)}`, source))['is_resolved']),
   );
 
-/** Adds the user's reaction, or takes it away when it was there. */
+/** Adds the user's reaction, or removes it if it exists. */
 export async function reactToWikiComment(commentId: number, emoji: string, source: Source): Promise<WikiComment['reactions']> {
   const { reactions } = await wikiPost(`comment-reaction/${idInPath(commentId)}`, source, { emoji });
   return listOf(reactions).map(readReaction);
@@ -85,7 +85,7 @@ export async function setWikiWatch(docId: number, scope: 'page', on: boolean, so
   return readWatch(watch);
 }
 
-/** An empty query lists everybody. */
+/** An empty query returns everybody. */
 export async function wikiMentionUsers(query: string, source: Source): Promise<WikiPerson[]> {
   return (await wikiRows('mention', 'users', source, { q: query })).map(readPerson);
 }

@@ -1,4 +1,4 @@
-// The calls about the wiki's tree and its pages. What people do around a page is in wiki-teamwork.ts.
+// Requests for the wiki's tree and pages. Comments, reviews and action items are in wiki-teamwork.ts.
 import { isRecord, listOf, recordOf, textOf } from '#contract/values.js';
 import { ApiError } from './request.js';
 import type { Source } from './source.js';
@@ -37,7 +37,7 @@ const nodes = async (list: string, source: Source, query?: Record<string, unknow
 
 export const wikiExplorerRoots = (source: Source) => nodes('roots', source);
 export const wikiExplorerChildren = (key: string, source: Source) => nodes('children', source, { key });
-/** The ancestors from the top down, without the node itself. */
+/** The ancestors of a node, from the top down, without the node itself. */
 export const wikiExplorerPath = (key: string, source: Source) => nodes('path', source, { key });
 
 export async function searchWiki(query: string, source: Source): Promise<WikiHit[]> {
@@ -100,7 +100,7 @@ export async function wikiAttachments(docId: number, source: Source): Promise<Wi
   return (await wikiRows(`attachments/${idInPath(docId)}`, 'attachments', source)).map(readAttachment);
 }
 
-/** For the main process's file calls, which fetch it with the server's sign-in. */
+/** The path for the main process, which loads the file with the user's session. */
 export const wikiAttachmentPath = ({ id }: { id: number }): string => `/wiki/docs/attachments/file/${idInPath(id)}`;
 
 export async function wikiBacklinks(docId: number, source: Source): Promise<WikiBacklink[]> {
@@ -114,7 +114,7 @@ export async function appendToWikiDoc(docId: number, content: string, source: So
     await wikiPost(`doc-append/${id}`, source, { content });
   } catch (e) {
     if (!(e instanceof ApiError && e.status === 404)) throw e;
-    // This server cannot append. With the lock value it refuses the save if somebody edits the page in between.
+    // This server cannot append. With `base_modified`, it refuses the save if somebody has changed the page meanwhile.
     const { doc } = await wikiDoc(id, source);
     await wikiPost(`doc-save/${id}`, source, { content: `${doc.content}\n${content}`, base_modified: doc.modified });
   }
