@@ -14,6 +14,7 @@ import { thisMoment, type Change, type Moment } from './known-changes.js';
 import { useInSight, usePoll, type PollOptions } from './poll.js';
 import { useRenewal, type Renewal } from './renewal.js';
 import { sentenceOf } from './sentence.js';
+import { whenUserIsDone } from './user-busy.js';
 
 /**
  * Call `const isNewest = begin()` before the request, and after each `await` do `if (!isNewest()) return`. It turns false with
@@ -39,14 +40,15 @@ export interface Answer<T> {
   value: T | undefined;
   /** One sentence; after a failed reload the old value stays beside it. */
   error: string | undefined;
-  /** True for the first load and for `reload`, never for a poll. */
+  /** True for the first load and for `reload`. Polls and most renewals show no sign of it. */
   loading: boolean;
   reload: () => void;
   /** Changes the kept value, such as after a write. A question that was under way is asked again, as its answer is stale. */
   patch: (change: (value: T) => T) => void;
 }
 
-type Ask<T> = (() => Promise<T>) | null | undefined | false;
+/** Gets the value that is in sight, of which an answer may have to keep something. */
+type Ask<T> = ((shown: T | undefined) => Promise<T>) | null | undefined | false;
 
 export interface AnswerOptions extends PollOptions {
   /** A change of this value reloads. */
@@ -57,23 +59,33 @@ export interface AnswerOptions extends PollOptions {
 
 const nameOf = (keptAs: string | undefined, about: readonly unknown[]) => keptAs && JSON.stringify([keptAs, ...about]);
 
+interface Round {
+  subject: object;
+  reloadOn?: unknown;
+}
 interface Last<T> {
-  round: { subject: object };
+  round: Round;
   value?: T | undefined;
   error?: string;
 }
 
-/** What both kinds of answer have in common. Under the name `keptUnder`, the answer outlives the view. */
-function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unknown, keptUnder?: string) {
+interface QuestionOptions extends Pick<AnswerOptions, 'reloadOn'>, Pick<SightOptions<unknown>, 'picksRows'> {
+  /** Under this name, the answer outlives the view. */
+  keptUnder?: string | undefined;
+}
+
+/** What both kinds of answer have in common. */
+function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, keptUnder, picksRows = false }: QuestionOptions) {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
-  const [reloads, setReloads] = useState(0);
-  const round = useMemo(() => ({ subject, reloads, reloadOn }), [subject, reloads, reloadOn]);
+  /** Another object for each reload. */
+  const [reloading, setReloading] = useState({ keepsRows: false });
+  const round = useMemo(() => ({ subject, reloading, reloadOn }), [subject, reloading, reloadOn]);
   const [last, setLast] = useState<Last<T>>();
-  const underWay = useRef<object>(null);
+  const underWay = useRef<{ isStale: boolean }>(null);
   const asked = useRef<Moment>(null);
 
-  /** What is known about the subject of now. */
+  /** What is known about the current subject. */
   const ownOf = useCallback(
     (known: Last<T> | undefined): Last<T> | undefined => {
       if (known?.round.subject === subject) return known;
@@ -82,22 +94,29 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
     },
     [subject, keptUnder],
   );
+  const current = ownOf(last);
+  const value = current?.value;
 
-  /** What the answer waits for before it is shown. One that is asked in its place waits, too. */
-  const wait = useRef<(() => Promise<void>) | undefined>(undefined);
-  async function load(untilShown = wait.current): Promise<void> {
+  const reload = useCallback(() => setReloading({ keepsRows: picksRows }), [picksRows]);
+
+  /**
+   * Asks even if a question is under way, whose answer then has no effect. With `keepsRows`, the new answer takes the place of the
+   * rows in sight only when the user is done with them.
+   */
+  async function load(keepsRows = false): Promise<void> {
     if (!ask) return;
-    const question = (underWay.current = {});
-    wait.current = untilShown;
+    const question = (underWay.current = { isStale: false });
     asked.current = thisMoment();
-    const outcome = await ask().then(
+    // After another choice, such as a filter, the rows in sight are no longer what the user wants.
+    const replacesRows = keepsRows && value !== undefined && current?.round.reloadOn === reloadOn;
+    const outcome = await ask(value).then(
       value => ({ value }),
       (e: unknown) => ({ error: sentenceOf(e) }),
     );
-    await untilShown?.();
+    if (replacesRows) await whenUserIsDone();
     if (underWay.current !== question) return;
+    if (question.isStale) return setReloading({ keepsRows });
     underWay.current = null;
-    wait.current = undefined;
     setLast(old => {
       const kept = ownOf(old);
       if ('error' in outcome) return { round, value: kept?.value, error: outcome.error };
@@ -106,16 +125,13 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
     });
   }
   useEffect(() => {
-    void load();
+    void load(reloading.keepsRows);
     return () => {
       underWay.current = null;
     };
     // `ask` is a new function at each render, but asks the same as long as `about` is the same.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [round]);
-
-  // Nothing of a new subject is in sight yet.
-  useEffect(() => () => void (wait.current = undefined), [subject]);
 
   const isGone = useRef(false);
   useEffect(() => {
@@ -125,7 +141,6 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
     };
   }, []);
 
-  const reload = useCallback(() => setReloads(n => n + 1), []);
   const patch = useCallback(
     (change: (value: T) => T) => {
       if (isGone.current) {
@@ -136,14 +151,10 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
         const known = ownOf(old);
         return known?.value === undefined ? old : { ...known, value: change(known.value) };
       });
-      if (!underWay.current) return;
-      underWay.current = null;
-      reload();
+      if (underWay.current) underWay.current.isStale = true;
     },
-    [ownOf, reload, keptUnder],
+    [ownOf, keptUnder],
   );
-  const current = ownOf(last);
-  const value = current?.value;
   useEffect(() => {
     if (keptUnder !== undefined && value !== undefined) keepAnswer(keptUnder, value);
   }, [keptUnder, value]);
@@ -154,15 +165,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], reloadOn?: unkno
     reload,
     patch,
   };
-  return {
-    answer,
-    asked,
-    isAsking: () => underWay.current !== null,
-    /** Asks again without a sign of it, unless a question is under way. */
-    askAgain: () => (underWay.current ? undefined : load()),
-    /** Asks again even if a question is under way, whose answer is stale. */
-    askAnew: load,
-  };
+  return { answer, asked, isAsking: () => underWay.current !== null, load };
 }
 
 /**
@@ -174,21 +177,23 @@ export function useAnswer<T>(
   about: readonly unknown[],
   { reloadOn, keptAs, ...poll }: AnswerOptions = {},
 ): Answer<T> {
-  const { answer, askAgain } = useQuestion(ask, about, reloadOn, nameOf(keptAs, about));
-  usePoll(askAgain, poll);
+  const { answer, isAsking, load } = useQuestion(ask, about, { reloadOn, keptUnder: nameOf(keptAs, about) });
+  usePoll(() => (isAsking() ? undefined : load()), poll);
   return answer;
 }
 
 export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor' | 'whileBusy'> {
   /** Which changes concern what is shown. */
   isAbout?: (change: Change, shown: T | undefined) => boolean;
+  /** For rows that are ticked to be changed together: `reload` keeps their places, too, and `loading` also tells of a renewal. */
+  picksRows?: boolean | undefined;
 }
 
 /** For what a tab shows. Nothing is asked before the tab is in sight, and from then on `useRenewal` says when to ask again. */
 export function useAnswerInSight<T>(
   ask: Ask<T>,
   about: readonly unknown[],
-  { reloadOn, every, isAbout, keptAs, ...renewal }: SightOptions<T> = {},
+  { reloadOn, every, isAbout, keptAs, picksRows, ...renewal }: SightOptions<T> = {},
 ): Answer<T> {
   const inSight = useInSight();
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
@@ -196,19 +201,18 @@ export function useAnswerInSight<T>(
   const [seen, setSeen] = useState<object>();
   if (inSight && seen !== subject) setSeen(subject);
   const isSeen = seen === subject;
-  const { answer, asked, isAsking, askAgain, askAnew } = useQuestion(
-    isSeen && ask,
-    [subject, isSeen],
+  const { answer, asked, isAsking, load } = useQuestion(isSeen && ask, [subject, isSeen], {
     reloadOn,
-    nameOf(keptAs, about),
-  );
-  usePoll(askAgain, { every });
+    keptUnder: nameOf(keptAs, about),
+    picksRows,
+  });
+  usePoll(() => (isAsking() ? undefined : load()), { every });
   useRenewal({
     ...renewal,
     asked,
     isAsking,
     isAbout: isAbout && (change => isAbout(change, answer.value)),
-    renew: (_, untilShown) => void askAnew(untilShown),
+    renew: picksRows ? answer.reload : () => void load(!renewal.whileBusy),
   });
   return answer;
 }

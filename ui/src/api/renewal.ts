@@ -1,6 +1,6 @@
-import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
-import { isUserBusy, whenUserIsDone } from './user-busy.js';
-import { changesSince, onChange, thisMoment, type Change, type Moment } from './known-changes.js';
+import { useEffect, useEffectEvent, type RefObject } from 'react';
+import { isUserBusy } from './user-busy.js';
+import { changesSince, onChange, type Change, type Moment } from './known-changes.js';
 import { useInSight } from './poll.js';
 
 /** What a server said more recently is not asked for again, unless a change of it is known. */
@@ -22,11 +22,8 @@ export interface Renewal {
   isAbout?: ((change: Change) => boolean) | undefined;
   /** Whether the view waits for an answer, which asking again would drop. */
   isAsking?: (() => boolean) | undefined;
-  /**
-   * Asks again, and leaves in sight what is there. It gets what is known to have changed, which may be nothing, and what to wait
-   * for before the answer is shown.
-   */
-  renew: (changes: readonly Change[], untilShown?: () => Promise<void>) => void;
+  /** Asks again, and leaves in sight what is there. */
+  renew: () => void;
 }
 
 const never = () => false;
@@ -38,19 +35,13 @@ const never = () => false;
 export function useRenewal(renewal: Renewal): void {
   const { asked, beside, freshFor = FRESH_MS, whileBusy = false, isAbout = never, isAsking = never, renew } = renewal;
   const inSight = useInSight();
-  /** How many changes were known when `renew` was called last: it need not ask about all that the view shows. */
-  const handled = useRef(0);
   const isNews = useEffectEvent((change: Change) => isAbout(change));
   const mustWait = useEffectEvent(() => isAsking() || (!whileBusy && isUserBusy()));
-  const look = useEffectEvent((wasInSight = false) => {
+  const look = useEffectEvent(() => {
     if (!asked.current) return;
-    const { at, changes: known } = asked.current;
-    const changes = changesSince(Math.max(known, handled.current)).filter(isAbout);
-    handled.current = thisMoment().changes;
+    const { at, changes } = asked.current;
     const isOld = Date.now() - at >= freshFor && !isAsking();
-    // Before a slow server has answered, the user may be about to click one of the rows in sight.
-    const untilShown = wasInSight && !whileBusy ? whenUserIsDone : undefined;
-    if (changes.length > 0 || isOld) renew(changes, untilShown);
+    if (isOld || changesSince(changes).some(isAbout)) renew();
   });
   useEffect(() => {
     if (!inSight) return;
@@ -61,7 +52,7 @@ export function useRenewal(renewal: Renewal): void {
       burst = mustWait() ? setTimeout(endBurst, BURST_MS) : undefined;
       if (burst) return;
       lastBurst = Date.now();
-      look(true);
+      look();
     };
     const stopHearing = onChange(change => {
       if (isNews(change)) burst ??= setTimeout(endBurst, Math.max(0, lastBurst + BURST_MS - Date.now()));

@@ -14,6 +14,7 @@ const useUser = create(() => ({ isBusy: false }));
 let changedAt = -Infinity;
 let movedAt = -Infinity;
 let isOnTickBox = false;
+let openEditors = 0;
 let nextCheck: ReturnType<typeof setTimeout> | undefined;
 
 /** Some tests of what asks the servers have no page. */
@@ -22,7 +23,8 @@ const hasKeyboard = (selector: string) => hasPage() && document.activeElement?.m
 
 function check(): void {
   // Writing in a row and reading its choices count as busy, however long they take.
-  if (isUserBusy() && hasKeyboard(':is(li, tr) input:not([data-date]), [role="option"]')) changedAt = performance.now();
+  const isInRow = isUserBusy() && hasKeyboard(':is(li, tr) input:not([data-date]), [role="option"]');
+  if (isInRow || openEditors > 0) changedAt = performance.now();
   const isAiming = isOnTickBox || performance.now() - movedAt < AIM_MS;
   // Enter leads to the next cell of a column, where the next text belongs.
   const mayChangeNext = isAiming || hasKeyboard('td :focus-visible');
@@ -43,6 +45,16 @@ if (hasPage()) window.addEventListener('pointermove', noteMove, true);
 export function markUserBusy(): void {
   changedAt = performance.now();
   check();
+}
+
+/** For a table whose cells open for editing: its rows keep their places until the returned function is called. */
+export function markOpenEditor(): () => void {
+  openEditors++;
+  markUserBusy();
+  return () => {
+    openEditors--;
+    markUserBusy();
+  };
 }
 
 /** Call it when the user begins what the list has to show at once, such as a change of many rows. */

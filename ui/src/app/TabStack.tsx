@@ -1,4 +1,5 @@
 import { Suspense, useEffect, useLayoutEffect, useRef, type ComponentProps } from 'react';
+import { markUserDone } from '../api/user-busy.js';
 import { cx } from '../kit/cx.js';
 import { afterFocusReturn } from '../kit/focus-return.js';
 import { giveKeysToList } from '../kit/scroll-keys.js';
@@ -60,8 +61,14 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
     const at = document.activeElement;
     if (!shown && at instanceof HTMLElement && layer.current!.contains(at)) at.blur();
   }, [shown]);
-  // A card that was picked up goes back, as when the window is hidden. It would lie over the next screen and take its keys.
-  useLayoutEffect(() => (shown ? () => void window.dispatchEvent(new Event('visibilitychange')) : undefined), [shown]);
+  useLayoutEffect(() => {
+    if (!shown) return;
+    return () => {
+      // A card that was picked up goes back, as when the window is hidden. It would lie over the next screen and take its keys.
+      window.dispatchEvent(new Event('visibilitychange'));
+      markUserDone(); // the next screen shows at once what was changed in this one
+    };
+  }, [shown]);
   useEffect(() => {
     const isPutBeside = !isMain && wasMounted.current;
     wasMounted.current = true;

@@ -1,6 +1,7 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { ListTodo, SearchX } from 'lucide-react';
 import { sourceOf } from '../../api/source.js';
+import { markOpenEditor } from '../../api/user-busy.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { OpenEditors } from '../../kit/open-editors.js';
 import { RowsPlaceholder } from '../../kit/placeholders.js';
@@ -101,7 +102,7 @@ export function TasksView() {
         {view === 'list' ? (
           <TaskListView {...table} {...selection} tasks={tasks} viewport={list} />
         ) : (
-          <OpenEditors value={backlog.pauseReloads}>
+          <OpenEditors value={markOpenEditor}>
             <TaskSpreadsheet
               {...table}
               sprints={sprints}

@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { createElement, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
-import { markUserDone } from '../../api/user-busy.js';
+import { markOpenEditor, markUserDone } from '../../api/user-busy.js';
 import { InSight } from '../../api/poll.js';
 import { forgetReads } from '../../api/request.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
@@ -141,25 +143,6 @@ test('a burst of writes loads once, and takes no row away that was loaded', asyn
   expect([shown(result), calls]).toEqual([{ a: [9, 1, 2, 3], b: [5] }, []]);
 });
 
-test('a task with a new comment is read alone, as is one of another project; one that may have moved loads the list', async () => {
-  vi.useFakeTimers();
-  const { result } = start();
-  await takeCalls()[0]!.answer({ a: [1, 2] });
-  await tell(2);
-  const [detail] = takeCalls();
-  expect(detail!.path).toBe('/scrum/api/tasks/2/detail');
-  await detail!.give({ id: 2, comments: [{ id: 7 }] });
-  expect([result.current.data!.tasksByGroup['a']![1]!.comment_count, calls]).toEqual([1, []]);
-
-  await tell(99);
-  await takeCalls()[0]!.give({ id: 99, project: { id: 12 } });
-  expect(calls).toEqual([]);
-
-  await tell(2);
-  await takeCalls()[0]!.give({ id: 2, milestone_id: 12 });
-  expect(takeCalls().map(call => call.path)).toEqual(['/scrum/api/backlog']);
-});
-
 test('a slow list shows although agents write all the time, but never as it was before an edit made here', async () => {
   vi.useFakeTimers();
   const { result } = start();
@@ -213,12 +196,12 @@ test('what was saved here shows at once, and the server says where it belongs on
   act(() => result.current.editTask(2, { title: 'New' }));
   expect(result.current.data!.tasksByGroup['a']).toMatchObject([{ id: 1 }, { id: 2, title: 'New' }]);
   await tell(2);
-  const closeEditor = result.current.pauseReloads();
+  const closeEditor = markOpenEditor();
   await act(() => vi.advanceTimersByTimeAsync(10_000));
   act(closeEditor);
   await act(() => vi.advanceTimersByTimeAsync(2400));
   expect(calls).toEqual([]); // the rows lie still under the next click
-  await act(() => vi.advanceTimersByTimeAsync(100));
+  await act(() => vi.advanceTimersByTimeAsync(600));
   const [load, ...others] = takeCalls();
   expect([load!.path, others]).toEqual(['/scrum/api/backlog', []]);
 
@@ -231,4 +214,45 @@ test('what was saved here shows at once, and the server says where it belongs on
   });
   await takeCalls()[0]!.answer({ a: [1, 2, 3] });
   expect(shown(result)).toEqual({ a: [1, 2, 3] });
+});
+
+test('rows that wait for the user: the next ones come, and none is older than the list or stands in two groups', async () => {
+  vi.useFakeTimers();
+  const { result } = start();
+  await takeCalls()[0]!.answer({ a: [1, 2], b: [5] }, { a: 2 });
+  const closeEditor = markOpenEditor();
+  await act(() => vi.advanceTimersByTimeAsync(15_000));
+  act(() => void window.dispatchEvent(new Event('focus'))); // the user has copied something from another window
+  await takeCalls()[0]!.answer({ a: [1, 9], b: [2, 5] });
+  expect([shown(result), result.current.loading]).toEqual([{ a: [1, 2], b: [5] }, false]);
+  act(() => void result.current.loadMore('a'));
+  await takeCalls()[0]!.answer({ a: [5, 3] }, { a: 4 });
+  expect(shown(result)).toEqual({ a: [1, 2, 3], b: [5] });
+
+  act(() => void result.current.loadMore('a'));
+  const [late] = takeCalls();
+  act(closeEditor);
+  await act(() => vi.advanceTimersByTimeAsync(2500));
+  expect(result.current.loading).toBe(true); // what is chosen from now on has to wait for the list
+  await takeCalls()[0]!.answer({ a: [1, 9], b: [2, 5] }, { a: 2 });
+  await takeCalls()[0]!.answer({ a: [3, 4] });
+  const newest = { a: [1, 9, 3, 4], b: [2, 5] };
+  expect([shown(result), result.current.loading]).toEqual([newest, false]);
+  await late!.answer({ a: [2, 6] });
+  expect([shown(result), result.current.loadingMore]).toEqual([newest, {}]);
+});
+
+test('earlier answers leave memory', async () => {
+  setFlagsFromString('--expose-gc');
+  const collectGarbage = runInNewContext('gc') as () => void;
+  const { result } = start();
+  await takeCalls()[0]!.answer({ a: [1] });
+  const first = new WeakRef(result.current.data!);
+  for (let id = 2; id < 6; id++) {
+    act(() => result.current.reload());
+    await takeCalls()[0]!.answer({ a: [id] });
+  }
+  await new Promise(setImmediate); // what was used in this turn of the event loop is not collected
+  collectGarbage();
+  expect(first.deref()).toBeUndefined();
 });

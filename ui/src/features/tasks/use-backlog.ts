@@ -1,14 +1,12 @@
-import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type SetStateAction } from 'react';
-import { useNewest } from '../../api/answer.js';
+import { useCallback } from 'react';
+import { useAnswerInSight, useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
-import { markUserBusy, useIsUserBusy } from '../../api/user-busy.js';
-import { thisMoment, type Moment } from '../../api/known-changes.js';
-import { useInSight } from '../../api/poll.js';
+import { anyOf } from '../../api/known-changes.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
+import { markUserBusy, useIsUserBusy } from '../../api/user-busy.js';
 import { backlogQuery, type BacklogFilters } from './backlog-query.js';
 import type { GroupBy } from './task-groups.js';
-import { useListRenewal } from './use-list-renewal.js';
 
 export interface BacklogChoice {
   /** Null while no project is known. */
@@ -20,179 +18,106 @@ export interface BacklogChoice {
   pageSize: number;
 }
 
-export interface BacklogState {
-  data: BacklogPage | null;
-  /** How the data is grouped: the choice may have changed since it was asked for. */
+/** The first pages of all groups as the server sent them, with the further pages and the edits since. */
+interface Backlog {
+  /** What the user had chosen when it was asked for. */
+  choice: string;
   groupedBy: GroupBy;
-  /** The pages are on their way. */
-  loading: boolean;
-  error: string | null;
+  data: BacklogPage;
+  /** Where Load more has begun in each group. */
+  offsets: Readonly<Record<string, number>>;
   /** By group. */
   loadingMore: Readonly<Record<string, boolean>>;
+  /** Why the last Load more failed. */
+  error: string | null;
 }
-
-/** One load of the backlog: its project, its grouping and which reload it is. */
-interface Load {
-  /** The server and the id of the project. */
-  project: string;
-  groupBy: GroupBy;
-  round: number;
-  /** Loads the backlog. All reloads of one choice share one function. */
-  ask: (offsets?: Readonly<Record<string, number>>) => Promise<BacklogPage>;
-}
-
-interface Loaded extends Omit<BacklogState, 'loading' | 'groupedBy'> {
-  /** The load that the data and the error came from. */
-  by: Load | null;
-}
-const nothing: Loaded = { by: null, data: null, error: null, loadingMore: {} };
 
 /** The first pages of all groups, and further ones of single groups. A change of a task keeps all that were loaded. */
 export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pageSize }: BacklogChoice) {
-  const [state, setState] = useState(nothing);
-  const [round, setRound] = useState(0);
-  const [pauses, setPauses] = useState(0);
-  const [begun, setBegun] = useState<Load | null>(null);
+  const choice = JSON.stringify([groupBy, hideClosed, filters, pageSize]);
+  const fetchPages = (offsets?: Backlog['offsets']) =>
+    fetchBacklog(backlogQuery(projectId!, groupBy, hideClosed, filters, offsets, pageSize), source);
   const newest = useNewest();
-  const inSight = useInSight();
-  const asked = useRef<Moment>(null);
-  const isAsking = useRef(false);
-  /** Where Load more has begun in each group since the last load. */
-  const offsets = useRef<Record<string, number>>({});
-  /** The tasks that were edited here since then. */
-  const edited = useRef(new Set<number>());
-  const project = `${source} ${projectId}`;
+  async function ask(shown: Backlog | undefined): Promise<Backlog> {
+    newest.begin();
+    const data = await fetchAsFar(fetchPages, shown?.choice === choice ? shown : undefined);
+    return { choice, groupedBy: groupBy, data, offsets: {}, loadingMore: {}, error: null };
+  }
+  const answer = useAnswerInSight(projectId !== null && ask, [projectId, source], {
+    reloadOn: choice,
+    isAbout: anyOf('task', source),
+    picksRows: true,
+  });
+  const { value, reload, patch } = answer;
+  const isOfChoice = value?.choice === choice;
+  const isBusy = useIsUserBusy();
+  // The rows stay as they are until the user is done with them, so nobody has to wait for the list.
+  const loading = answer.loading && !(isBusy && isOfChoice);
 
-  // Equal filters may come as another object, which is no reason to load.
-  const filterText = JSON.stringify(filters);
-  const ask = useMemo<Load['ask'] | null>(() => {
-    if (projectId === null) return null;
-    const chosen = JSON.parse(filterText) as BacklogFilters;
-    return from => fetchBacklog(backlogQuery(projectId, groupBy, hideClosed, chosen, from, pageSize), source);
-  }, [projectId, source, groupBy, hideClosed, filterText, pageSize]);
-  const load = useMemo<Load | null>(() => ask && { project, groupBy, round, ask }, [project, groupBy, round, ask]);
-  if (!load && state !== nothing) setState(nothing);
-
-  const { by, data, error, loadingMore } = state;
-  const paused = useIsUserBusy() || pauses > 0;
-  const loading = by !== load && !(paused && by?.ask === ask);
-  if (loading && inSight && begun !== load) setBegun(load);
-  // Who looks elsewhere while the list is on its way finds it there on coming back.
-  const asks = loading && (inSight || begun === load);
-  const rowsOf = useEffectEvent((choice: Load) => (by?.ask === choice.ask && data ? data.tasksByGroup : {}));
-  useEffect(() => {
-    const isNewest = newest.begin();
-    isAsking.current = asks;
-    if (!load || !asks) return;
-    asked.current = thisMoment();
-    offsets.current = {};
-    edited.current.clear();
-    // After a failed reload the rows stay. Those of another choice would pass for what was asked for.
-    const failed = (e: unknown) => (old: Loaded) => ({
-      ...nothing,
-      by: load,
-      data: old.by?.ask === load.ask ? old.data : null,
-      error: sentenceOf(e),
-    });
-    const show = (next: SetStateAction<Loaded>) => {
-      if (!isNewest()) return;
-      isAsking.current = false;
-      setState(next);
-    };
-    askAsFar(load.ask, rowsOf(load)).then(
-      page => show({ ...nothing, by: load, data: page }),
-      (e: unknown) => show(failed(e)),
-    );
-  }, [load, asks, newest]);
-
-  const reload = useCallback(() => setRound(n => n + 1), []);
-
-  /** Reloads wait until the returned function is called: one could take away the row that the user is typing in, or wants next. */
-  const pauseReloads = useCallback(() => {
-    setPauses(n => n + 1);
-    return () => {
-      markUserBusy();
-      setPauses(n => n - 1);
-    };
-  }, []);
-
-  const loadMore = useCallback(
-    async (group: string) => {
-      if (!load || !data || loading) return;
-      const isNewest = newest.join();
-      offsets.current[group] = data.offsets[group] ?? 0;
-      const mark = (on: boolean) => (old: Loaded) => ({ ...old, loadingMore: { ...old.loadingMore, [group]: on } });
-      setState(mark(true));
-      try {
-        const more = await load.ask({ ...offsets.current });
-        if (isNewest()) setState(old => ({ ...mark(false)(old), data: old.data && withMore(old.data, group, more) }));
-      } catch (e) {
-        if (isNewest()) setState(old => ({ ...mark(false)(old), error: sentenceOf(e) }));
-      }
-    },
-    [load, data, loading, newest],
-  );
+  async function loadMore(group: string): Promise<void> {
+    if (!value || loading) return;
+    const isNewest = newest.join();
+    const offsets = { ...value.offsets, [group]: value.data.offsets[group] ?? 0 };
+    const mark = (now: Backlog, on: boolean) => ({ ...now, loadingMore: { ...now.loadingMore, [group]: on } });
+    patch(now => ({ ...mark(now, true), offsets }));
+    try {
+      const more = await fetchPages(offsets);
+      // A list that was asked for since brings these rows itself.
+      if (isNewest()) patch(now => ({ ...mark(now, false), data: withMore(now.data, group, more) }));
+    } catch (e) {
+      if (isNewest()) patch(now => ({ ...mark(now, false), error: sentenceOf(e) }));
+    }
+  }
 
   /** Shows at once what was saved. A save that ends after a switch of project changes no row of the new one. */
-  const patchTask = useCallback(
-    (taskId: number, fields: Partial<BacklogTask>) =>
-      setState(old => (old.data && old.by?.project === project ? { ...old, data: withPatch(old.data, taskId, fields) } : old)),
-    [project],
-  );
-  const editTask = useCallback<typeof patchTask>(
-    (taskId, fields) => {
+  const editTask = useCallback(
+    (taskId: number, fields: Partial<BacklogTask>) => {
       markUserBusy();
-      edited.current.add(taskId);
-      patchTask(taskId, fields);
-      if (isAsking.current) reload(); // the answer may be from before the edit
+      patch(now => ({ ...now, data: withPatch(now.data, taskId, fields) }));
     },
-    [patchTask, reload],
+    [patch],
   );
-  useListRenewal({
-    asked,
-    isAsking: () => isAsking.current,
-    projectId,
-    source,
-    find: id => rowsIn(data).find(task => task.id === id),
-    isEdited: id => edited.current.has(id),
-    patch: patchTask,
-    reload,
-  });
 
-  const shown: BacklogState = {
-    data: by?.project === project ? data : null,
-    groupedBy: by?.groupBy ?? groupBy,
+  // After a failed load with another choice, the rows would pass for what was asked for.
+  const shown = answer.error && !isOfChoice ? undefined : value;
+  return {
+    data: shown?.data ?? null,
+    /** How the data is grouped: the choice may have changed since it was asked for. */
+    groupedBy: shown?.groupedBy ?? groupBy,
+    loadingMore: shown?.loadingMore ?? {},
     loading,
-    error: loading ? null : error,
-    loadingMore,
+    error: loading ? null : (answer.error ?? value?.error ?? null),
+    loadMore,
+    reload,
+    editTask,
   };
-  return { ...shown, loadMore, reload, pauseReloads, editTask };
 }
 
-const rowsIn = (data: BacklogPage | null): BacklogTask[] => Object.values(data?.tasksByGroup ?? {}).flat();
-
-/** Asks for as many rows of each group as are shown already, so that a reload takes none away from under the user. */
-async function askAsFar(ask: Load['ask'], shown: BacklogPage['tasksByGroup']): Promise<BacklogPage> {
-  let page = await ask();
+/**
+ * Fetches as many rows of each group as are shown already, so that a reload takes none away from under the user, and those that
+ * Load more is waiting for.
+ */
+async function fetchAsFar(fetchPages: (offsets?: Backlog['offsets']) => Promise<BacklogPage>, shown?: Backlog) {
+  const wanted = (group: string) => (shown?.data.tasksByGroup[group]?.length ?? 0) + (shown?.loadingMore[group] ? 1 : 0);
+  let page = await fetchPages();
   let reached: Record<string, number> = {};
   for (;;) {
     const next = Object.entries(page.offsets).filter(
-      ([group, at]) => page.hasMore[group] && at < (shown[group]?.length ?? 0) && at > (reached[group] ?? 0),
+      ([group, at]) => page.hasMore[group] && at < wanted(group) && at > (reached[group] ?? 0),
     );
     if (next.length === 0) return page;
     reached = Object.fromEntries(next);
-    const more = await ask(reached);
+    const more = await fetchPages(reached);
     for (const [group] of next) page = withMore(page, group, more);
   }
 }
 
 function withMore(data: BacklogPage, group: string, more: BacklogPage): BacklogPage {
-  const loaded = data.tasksByGroup[group] ?? [];
-  const known = new Set(loaded.map(task => task.id));
+  const known = new Set(Object.values(data.tasksByGroup).flatMap(tasks => tasks.map(task => task.id)));
   const rows = (more.tasksByGroup[group] ?? []).filter(task => !known.has(task.id));
   return {
     ...data,
-    tasksByGroup: { ...data.tasksByGroup, [group]: [...loaded, ...rows] },
+    tasksByGroup: { ...data.tasksByGroup, [group]: [...(data.tasksByGroup[group] ?? []), ...rows] },
     offsets: { ...data.offsets, [group]: more.offsets[group] ?? 0 },
     hasMore: { ...data.hasMore, [group]: more.hasMore[group] ?? false },
   };

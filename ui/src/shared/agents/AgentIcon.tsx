@@ -32,7 +32,7 @@ const images = sharedLoad(() => window.qv.toolIcons().catch((): ToolIconMap => (
 
 /** The icon of an agent, a shell or a tool, by any of its names. */
 export function AgentIcon({ id, className }: { id: string; className?: string }) {
-  const known = useAnswer(!images.known() && images.load, []).value ?? images.known() ?? {};
+  const known = useAnswer(!images.known() && (() => images.load()), []).value ?? images.known() ?? {};
   const iconId = iconIdOf(id);
   const look = cx('flex-none', !className?.includes('size-') && 'size-4', className);
   const [image, darkImage] = [known[iconId], known[`${iconId}@dark`]];
