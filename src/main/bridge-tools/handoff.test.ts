@@ -47,7 +47,8 @@ const cases: ToolCall[] = [
     { ...give, to_user: 'r' },
     {
       sent: expect.not.arrayContaining([expect.stringMatching(/^POST/)]) as string[],
-      error: '"r" matches several people: 7 Ann Lee, 8 Bo Ray, 9 Cy Orr. Pass the user id.',
+      error:
+        '"r" matches several people: 7 Ann Lee, 8 Bo Ray, 9 Cy Orr. Pass the user id.',
     },
   ],
   [
@@ -65,8 +66,8 @@ const cases: ToolCall[] = [
     {
       sent: [
         ...[READ, READ, READ, `GET ${API}/action-items/1`],
-        ...[`POST ${API}/action-items/toggle/1`, `POST ${API}/action-items/toggle/2`],
         expect.stringMatching(/doc-append\/1 .*From:<\/strong> Ann Lee<\/p>/) as string,
+        ...[`POST ${API}/action-items/toggle/1`, `POST ${API}/action-items/toggle/2`],
       ],
       answer: { to: null, action_item_id: null, closed_handoffs: 2, page_id: 1 },
     },
@@ -130,6 +131,21 @@ const cases: ToolCall[] = [
 ];
 
 testCalls(cases);
+
+test.each([
+  ['/action-items/save', ['Blocked', 'Needs review']],
+  ['/comments/1/add', ['Ready for QA']],
+])('a task that is handed on is still with somebody when %s fails, also after a second try', async (path, left) => {
+  const open = () => table.server.world.wiki.actions.where(({ text, is_done }) => text.startsWith('Handoff') && !is_done);
+  const labels = () => open().map(({ text }) => /\[(.+)\]/.exec(text)![1]);
+  await table.run('create_handoff', give, server => {
+    handedOver(server);
+    server.fail({ path: API + path }, 'drop');
+  });
+  expect(labels()).toEqual(left);
+  await table.bridge.runAppTool('create_handoff', give).catch(() => {});
+  expect(labels()).toEqual(left);
+});
 
 test('a first handoff creates the page, lists what was done and notifies the next person', async () => {
   const { sent, answer } = await table.run('create_handoff', {

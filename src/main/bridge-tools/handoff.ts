@@ -162,7 +162,6 @@ export const handoffTools = [
         // Each write waits for the one before it, so that nobody gets work that the page does not mention.
         const pageId = pages[0] ?? (await createHandoffPage(client, task, key));
         const open = (await handoffsOn(client, pages)).filter(handoff => !handoff.done);
-        for (const { item_id } of open) await setActionItemDone(client, item_id, true);
         await appendSection(client, pageId, sectionHtml(input, from, to));
 
         let itemId: number | null = null;
@@ -170,6 +169,11 @@ export const handoffTools = [
           const text = handoffItemText(state, key, from, next_step);
           const body = { document_id: pageId, text, assignee_id: to.id, due_date };
           itemId = (await writeWiki<{ item?: { id: number } }>(client, '/action-items/save', body)).item?.id ?? null;
+        }
+        // If these were closed sooner, a quit could leave the task with nobody. If they were closed last, each try whose mention
+        // fails would leave one more of them open.
+        for (const { item_id } of open) await setActionItemDone(client, item_id, true);
+        if (to) {
           const comment = `${mentionChip(to)} ${escapeHtml(`${HANDOFF_STATES[state]} from ${from}: ${next_step}`)}`;
           await writeWiki(client, `/comments/${pageId}/add`, { body: comment });
         }
