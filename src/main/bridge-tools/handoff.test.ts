@@ -48,7 +48,7 @@ const cases: ToolCall[] = [
     {
       sent: expect.not.arrayContaining([expect.stringMatching(/^POST/)]) as string[],
       error:
-        '"r" matches several people: 7 Ann Lee, 8 Bo Ray, 9 Cy Orr. Pass the user id.',
+        '"r" matches several people: 7 Ann Lee ann.lee@quorvel.test, 8 Bo Ray bo.ray@quorvel.test, 9 Cy Orr cy.orr@client.test. Pass the user id.',
     },
   ],
   [

@@ -37,7 +37,7 @@ export async function resolvePerson(client: ToolClient, value: string): Promise<
   const [member] = candidates;
   if (!member) throw new Error(`Nobody in the company matches "${ref}". Use find_wiki_people or list_users.`);
   if (candidates.length > 1) {
-    const list = candidates.slice(0, PEOPLE_LIMIT).map(m => `${m.id} ${displayName(m)}`);
+    const list = candidates.slice(0, PEOPLE_LIMIT).map(m => [m.id, displayName(m), m.email].filter(Boolean).join(' '));
     throw new Error(`"${ref}" matches several people: ${list.join(', ')}. Pass the user id.`);
   }
   return { id: Number(member.id), name: displayName(member) || member.email || '' };
