@@ -158,10 +158,12 @@ const cases: ToolCall[] = [
 
 testCalls(cases);
 
-test('an old log is found behind hundreds of newer ones', async () => {
+test('an old log is found behind hundreds of newer ones, also where a page holds fewer than were asked for', async () => {
   const { sent } = await table.run('update_timelog', { timelog_id: '1', total_hours: 1 }, server => {
     addLog(server).task_date = '2020-01-01';
     server.grow('timeLogs', 250);
+    const logs = Array.from({ length: 100 }, () => ({ log_id: 2 }));
+    server.reply({ path: BASE, times: 1 }, 200, { success: true, logtimes: { logs, page_limit: 100 } });
   });
   expect(sent.slice(0, 2)).toEqual([SCAN, SCAN.replace('page=1', 'page=2')]);
   expect(sent[2]).toMatch(`PUT ${BASE}/1 `);

@@ -6,6 +6,7 @@ import { tool } from './tool.js';
 import { hoursToSeconds, secondsToHours } from './views.js';
 
 const BASE = '/timelog/api/entries';
+/** A server may give fewer, and says so in `page_limit`. */
 const LOG_PAGE = 200;
 const LOG_SCAN_PAGES = 50;
 const CLOCK = /^(\d{1,2}):(\d{2})(?::(\d{2}))?$/;
@@ -87,7 +88,7 @@ async function findLog(client: ToolClient, id: unknown): Promise<LogRow> {
     const logs = logtimes?.logs ?? [];
     const found = logs.find(row => Number(logOf(row).log_id) === Number(id));
     if (found) return found;
-    if (logs.length < LOG_PAGE) break;
+    if (logs.length < (logtimes?.page_limit || LOG_PAGE)) break;
   }
   throw new Error(`Time log ${String(id)} was not found among the logs you can see.`);
 }
