@@ -5,7 +5,7 @@ import { isRecord } from '../../contract/values.js';
 import { remembered } from '../../system/remembered.js';
 import { within } from '../../system/signal.js';
 import type { V4Connection } from '../servers/data-source.js';
-import { isRefusal, NUMERIC_ID, type ToolClient } from './client.js';
+import { isRefusal, NUMERIC_ID, referenceOf, type ToolClient } from './client.js';
 import type { ToolDefinition } from './tool.js';
 
 type Target = Source | 'both';
@@ -31,8 +31,6 @@ export interface ToolRouter {
   /** Fails with the tool's error. Its `source` is the server on which the tool ran, if that was only one. */
   run(tool: Routed, input: Input): Promise<{ source: Target; result: unknown }>;
 }
-
-const referenceOf = (value: unknown) => String(value ?? '').trim();
 
 /** Whether a server has a record; undefined when that is not known. */
 type Verdict = boolean | undefined;
