@@ -9,6 +9,7 @@ import { repoFlag } from '../repository.js';
 import { gh } from '../run.js';
 
 const PR_LIST_LIMIT = 100;
+const OPEN_PR_LIST_LIMIT = 300;
 const PR_LIST_FIELDS =
   'number,title,url,state,isDraft,author,isCrossRepository,headRefName,baseRefName,updatedAt,mergedAt,reviewDecision,mergeStateStatus,statusCheckRollup';
 const MAX_MERGED_PRS = 30;
@@ -53,15 +54,15 @@ const unavailable = (reason: string, account: string | null): GithubState => ({
 
 /** Reads the newest pull requests, and all open ones: in a busy repository, an open one may be older than the newest hundred. */
 async function pullRequestRows(repo: RepositoryFacts): Promise<unknown[]> {
-  async function list(state: 'all' | 'open'): Promise<unknown[]> {
-    const which = [...repoFlag(repo), '--state', state, '--limit', String(PR_LIST_LIMIT)];
+  async function list(state: 'all' | 'open', limit: number): Promise<unknown[]> {
+    const which = [...repoFlag(repo), '--state', state, '--limit', String(limit)];
     const rows = await gh(repo.root, ['pr', 'list', ...which, '--json', PR_LIST_FIELDS]);
     return listOf(JSON.parse(rows || '[]'));
   }
-  const newest = await list('all');
+  const newest = await list('all', PR_LIST_LIMIT);
   if (newest.length < PR_LIST_LIMIT) return newest;
   const known = new Set(newest.map(row => recordOf(row)['number']));
-  return [...newest, ...(await list('open')).filter(row => !known.has(recordOf(row)['number']))];
+  return [...newest, ...(await list('open', OPEN_PR_LIST_LIMIT)).filter(row => !known.has(recordOf(row)['number']))];
 }
 
 /** `lastSeen` is the time of the previous overview, or 0. */

@@ -113,9 +113,10 @@ test('an open pull request is listed, even if many newer ones exist', async () =
   repo.commit('Cart', { cart: '1' });
   repo.git('push', '--quiet', '-u', 'origin', 'cart');
   const cart = await origin.open({ title: 'Cart', head: 'cart', author: 'ann-lee' });
-  for (let number = 2; number <= 101; number++) origin.pulls.push({ ...cart, number, head: 'other', state: 'CLOSED' });
+  for (let number = 2; number <= 201; number++) origin.pulls.push({ ...cart, number, author: 'bob', fromFork: true });
   const overview = await gitSync({ shop: repo.folder }).overview();
   expect(overview.github.mineOpen).toMatchObject([{ number: 1 }]);
+  expect(overview.github.othersOpen).toHaveLength(200);
   expect(advice(overview)).toEqual([]);
 });
 
