@@ -12,6 +12,9 @@ beforeStart(() => writeFile(join(app.folder, '.profile'), "PS1='ready> '\n"));
 
 const PROMPT = /ready>$/;
 const inHome = (name: string) => readFile(join(app.folder, name), 'utf8').catch(() => '');
+/** The terminals under "Open tabs". */
+const sidebarEntries = () =>
+  page.getByRole('complementary', { name: 'Sidebar' }).getByRole('button', { name: 'Terminal', exact: true });
 const hasKeyboard = (pane: number) => expect.poll(() => hasFocus(panes().nth(pane).locator('textarea'))).toBe(true);
 
 async function openShell(): Promise<void> {
@@ -183,10 +186,9 @@ test('a tab holds six panes, which keep their programs when they move', async ()
   await page.mouse.move(x - 20, y + 5, { steps: 4 });
   await page.mouse.up();
   await hasKeyboard(5);
-  const entry = page.getByRole('complementary', { name: 'Sidebar' }).getByRole('button', { name: 'Terminal', exact: true });
   for (const from of [panes().last().locator('textarea'), button('Hide details pane')]) {
     await from.focus();
-    await entry.click();
+    await sidebarEntries().click();
     await hasKeyboard(5);
   }
 
@@ -213,7 +215,11 @@ test('a tab holds six panes, which keep their programs when they move', async ()
   await shows(/^ready>$/);
 });
 
-test.each(['left', 'middle'] as const)('fast %s clicks on the X of a tab reach one program', { retry: 2 }, async which => {
+test.each([
+  ['left', 'the X in the strip'],
+  ['middle', 'the X in the strip'],
+  ['middle', 'a row in the sidebar'],
+] as const)('fast %s clicks on %s reach one program', { retry: 2 }, async (which, where) => {
   await startAnew();
   await haveSelected('selected');
   for (const _ of [1, 2, 3]) {
@@ -222,7 +228,8 @@ test.each(['left', 'middle'] as const)('fast %s clicks on the X of a tab reach o
   }
   const second = page.getByRole('tab', { name: 'Terminal' }).nth(1);
   await second.click();
-  const { x, y } = (await second.getByRole('button').boundingBox())!;
+  const closing = where === 'a row in the sidebar' ? sidebarEntries().nth(1) : second.getByRole('button');
+  const { x, y } = (await closing.boundingBox())!;
   for (const _ of [1, 2, 3, 4]) await page.mouse.click(x + 5, y + 5, { button: which });
   await expect.poll(openTabs).toEqual(['Home', 'Terminal', 'Terminal']);
   await enter('echo typed');

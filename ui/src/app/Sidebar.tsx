@@ -9,6 +9,7 @@ import { useWorkbench } from '../stores/workbench.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { AppMenuButton } from './AppMenuButton.js';
 import { chooseTab } from './choose-tab.js';
+import { keepFromPasting, pressTab } from './close-tab.js';
 import { toggleSidebar } from './focus.js';
 import { openShell } from './open-shell.js';
 import { AccountMenu, type AccountMenuProps } from './sidebar/AccountMenu.js';
@@ -71,7 +72,7 @@ function OpenTabs({ tabs, activeTabId }: { tabs: readonly Tab[]; activeTabId: st
             icon={<TabIcon kind={kind} />}
             current={id === activeTabId}
             title={title}
-            onMouseDown={event => event.preventDefault()} // the keyboard stays where it is in the tab
+            onMouseDown={event => pressTab(event, id)}
             onClick={() => chooseTab(id)}
           >
             {title}
@@ -98,6 +99,7 @@ export function Sidebar(account: SidebarProps) {
     <aside
       aria-label="Sidebar"
       data-opens-tabs
+      onMouseUp={keepFromPasting}
       className="flex w-55 flex-none flex-col border-r border-frame-border bg-frame text-frame-foreground"
     >
       <header className="window-drag flex h-10 flex-none items-center px-2">

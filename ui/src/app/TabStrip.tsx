@@ -1,7 +1,6 @@
 import { memo, useCallback, useEffect, useRef, useState, type KeyboardEvent, type WheelEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { Columns2, PanelLeft, PanelRight, Plus, X } from 'lucide-react';
-import type { ViewElement } from '#contract/view.js';
 import { useAnswer } from '../api/answer.js';
 import { loadTools } from '../api/tools.js';
 import { ContextMenu } from '../kit/context-menu.js';
@@ -14,10 +13,10 @@ import { onShortcut } from '../shared/shortcuts/dispatch.js';
 import { useBindings } from '../shared/shortcuts/user-bindings.js';
 import { activeTabLayer } from '../shared/tabs/active-layer.js';
 import { HOME_TAB_ID, type Tab } from '../stores/tabs.js';
-import { isTerminalRunning } from '../stores/terminal-sessions.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { AppMenuButton } from './AppMenuButton.js';
 import { chooseTab } from './choose-tab.js';
+import { closeByClick, closeTab, keepFromPasting, pressTab } from './close-tab.js';
 import { toggleSidebar } from './focus.js';
 import { NewTabMenu } from './NewTabMenu.js';
 import { PreviewTab } from './TabView.js';
@@ -25,12 +24,6 @@ import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
 
 const { activateTab, openInSplit, closeSplit, toggleRight } = useWorkbench.getState();
-
-/** A page of the server may hold something that is not saved. */
-async function closeTab(id: string): Promise<void> {
-  const page = document.querySelector<ViewElement>(`[data-tab="${CSS.escape(id)}"] qv-view`);
-  if (!page || (await page.mayClose())) useWorkbench.getState().closeTab(id);
-}
 
 /** What the menu opens is prepared only then, so that it does not slow down the first screen. */
 const PREPARE_AFTER_MS = 2000;
@@ -48,17 +41,6 @@ interface StripTabProps {
   state: keyof typeof look;
   /** No other tab is open. */
   alone: boolean;
-}
-
-/** A click that comes sooner after the last one was aimed at the tab before. `event.detail` cannot tell, as it counts to three only. */
-const FAST_CLICK_MS = 500;
-let lastClosing = 0;
-
-/** The second of two fast clicks hits the next tab, where an agent may be at work. It closes no tab whose program runs. */
-function closeByClick(id: string, timeStamp: number): void {
-  const isMeant = timeStamp - lastClosing > FAST_CLICK_MS;
-  lastClosing = timeStamp;
-  if (isMeant || !isTerminalRunning(id)) void closeTab(id);
 }
 
 const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps) => {
@@ -91,10 +73,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           aria-label={title}
           title={title}
           onClick={() => chooseTab(id)}
-          onMouseDown={event => {
-            event.preventDefault(); // the keyboard belongs to what the tab shows; and the middle button would scroll the page
-            if (event.button === 1 && closable) closeByClick(id, event.timeStamp);
-          }}
+          onMouseDown={event => pressTab(event, id)}
           onKeyDown={press}
           className={cx(
             'group/tab relative flex h-full max-w-44 min-w-20 flex-none scroll-mx-8 items-center gap-2 border-r border-frame-border px-3 focus-inset select-none',
@@ -264,9 +243,7 @@ export function TabStrip() {
   return (
     <header
       className="window-drag flex h-10 flex-none items-center border-b border-frame-border bg-frame text-frame-foreground"
-      onMouseUp={event => {
-        if (event.button === 1) event.preventDefault(); // it would paste the selected text where the keyboard is, as in a terminal
-      }}
+      onMouseUp={keepFromPasting}
     >
       {sidebarHidden && (
         <>
