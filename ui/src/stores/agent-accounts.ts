@@ -1,4 +1,4 @@
-// The saved logins of agent tools, asked for when a screen first needs them.
+// The saved logins of agent tools. They are loaded when a screen first needs them.
 import { useEffect } from 'react';
 import { create } from 'zustand';
 import type { AccountLimits, AgentAccount } from '#contract/accounts.js';
@@ -10,7 +10,7 @@ interface AgentAccounts {
   /** Whether a load has ended, successfully or not. */
   loaded: boolean;
   error: string | null;
-  /** Loads the accounts again, such as after one was added or removed. */
+  /** Loads the accounts again, for example after one was added or removed. */
   load: () => Promise<void>;
 }
 
@@ -26,7 +26,7 @@ export const useAgentAccounts = create<AgentAccounts>()(set => ({
     ),
 }));
 
-/** The saved logins of one agent, or all. */
+/** The saved logins of one agent tool, or of all. */
 export function useAccountsOf(kind?: AgentAccount['kind']): readonly AgentAccount[] {
   const accounts = useAgentAccounts(state => state.accounts);
   useEffect(() => {

@@ -9,7 +9,7 @@ interface Store {
   setError: (error: string) => void;
 }
 
-/** What the main process last said about the automations. */
+/** The automations as the main process last reported them. */
 export const useAutomationsState = create<Store>()(set => ({
   state: null,
   error: null,

@@ -1,5 +1,5 @@
-// The key of a draft names its field and ends with the record and its server: "comment task qd 4". Three kinds of drafts have a mark
-// before that. People have drafts stored under these keys, so their form has to stay.
+// The key of a draft names its field and ends with the record and its server: "comment task qd 4". Three kinds of drafts have a
+// mark before that. This format must not change, since users have stored drafts with such keys.
 
 const withoutMark = (key: string) => key.slice(key.indexOf(' ') + 1);
 

@@ -116,7 +116,7 @@ test('a saved text goes, and what was typed meanwhile stays, and is sent next wh
   fireEvent.click(screen.getByText('Send'));
   type('Comment', 'OneTwo');
   fireEvent.click(screen.getByText('Send'));
-  type('Comment', 'OneTwoThr'); // nobody has asked to send this
+  type('Comment', 'OneTwoThr'); // the user has not asked to send this
   cleanup(); // the tab closes during the save
   await act(async () => answers.shift()!());
   await vi.waitFor(() => expect(sent).toEqual(['One', 'Two']));
@@ -126,7 +126,7 @@ test('a saved text goes, and what was typed meanwhile stays, and is sent next wh
   expect([textIn('Comment'), status()]).toEqual(['Thr', '']);
 
   fireEvent.click(screen.getByText('Send'));
-  fireEvent.click(screen.getByText('Send')); // a double click asks for nothing more
+  fireEvent.click(screen.getByText('Send')); // a double click sends nothing more
   type('Comment', 'ThrFour');
   await act(async () => answers.shift()!());
   expect([textIn('Comment'), status()]).toEqual(['Four', '']);

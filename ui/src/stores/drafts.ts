@@ -1,5 +1,5 @@
-// What somebody has written or put together and not saved yet. A draft belongs to its record, not to its field, so it is there
-// again after another tab, a reload, a quit or a crash. Only a save, Cancel, and the end of its record remove it.
+// What the user has written or put together, and not saved yet. A draft belongs to its record, not to its field, so it survives a
+// change of the tab, a reload, a quit and a crash. Only a save, Cancel, and the end of its record remove it.
 import { useCallback, useEffect, useId, useLayoutEffect, useMemo, useRef, type Dispatch, type SetStateAction } from 'react';
 import { create } from 'zustand';
 import { isRecord, recordOf } from '#contract/values.js';
@@ -8,20 +8,20 @@ import { isOfRecord, isSameInOtherState } from './draft-keys.js';
 import { DRAFTS_KEY } from './own-values.js';
 import { readStoredJson, storedKeysOf, writeStored } from './stored-values.js';
 
-/** Beyond it the oldest are dropped. */
+/** If there are more, the oldest are removed. */
 const MAX_DRAFTS = 1000;
 
 export interface Draft {
-  /** Of a form only the fields that were changed. The others follow the server, or whatever the app fills in. */
+  /** For a form, only the changed fields. The others keep following the server, or what the app fills in. */
   value: unknown;
-  /** What the field, or these fields, held before the first change. */
+  /** What the field, or the changed fields of a form, contained before the first change. */
   from: unknown;
-  /** It was sent and no answer has come, so it may have been saved. */
+  /** The draft was sent and there was no answer, so it may have been saved. */
   isSent?: boolean;
 }
 
 interface Drafts {
-  /** The one that was changed last comes last. */
+  /** The draft that was changed last is at the end. */
   drafts: Readonly<Record<string, Draft>>;
 }
 
@@ -41,7 +41,7 @@ useDrafts.subscribe(({ drafts }, { drafts: before }) => {
   }
 });
 
-/** Texts follow each other. A form keeps what its older draft has, because choices cannot be joined. */
+/** Texts are put one after the other. For a form, the older draft's choices count, since choices cannot be joined. */
 function joined(older: Draft, newer: Draft): Draft {
   if (typeof older.value === 'string' && typeof newer.value === 'string')
     return { ...older, value: `${older.value}\n${newer.value}` };
@@ -49,7 +49,7 @@ function joined(older: Draft, newer: Draft): Draft {
   return { value: { ...newer.value, ...older.value }, from: { ...recordOf(newer.from), ...recordOf(older.from) } };
 }
 
-/** Call it once the stored drafts are the signed-in person's. Some of them may have been begun anew before that. */
+/** Call this once the stored drafts are those of the signed-in user, who may have begun some of them again meanwhile. */
 export function addStoredDrafts(): void {
   const { drafts } = useDrafts.getState();
   const stored = storedDrafts();
@@ -60,10 +60,10 @@ export function addStoredDrafts(): void {
   useDrafts.setState({ drafts: { ...stored, ...Object.fromEntries(begun) } });
 }
 
-/** Undefined when nothing was changed there. */
+/** Undefined if nothing was changed there. */
 export const draftOf = (key: string): Draft | undefined => useDrafts.getState().drafts[key];
 
-/** The draft becomes the newest one. Without a draft the key is removed. */
+/** Stores a draft as the newest one. Undefined removes it. */
 export function putDraft(key: string, draft: Draft | undefined): void {
   const { [key]: _, ...others } = useDrafts.getState().drafts;
   const all = Object.entries(others);
@@ -71,28 +71,28 @@ export function putDraft(key: string, draft: Draft | undefined): void {
   useDrafts.setState({ drafts: Object.fromEntries(all.slice(-MAX_DRAFTS)) });
 }
 
-/** The changed fields of a form, or any other value that was changed; undefined when nothing was. */
+/** The changed fields of a form, or any other changed value; undefined if nothing was changed. */
 function changedPart(value: unknown, untouched: unknown): unknown {
   if (!isRecord(value) || !isRecord(untouched)) return isSameJson(value, untouched) ? undefined : value;
   const changed = Object.entries(value).filter(([name, field]) => !isSameJson(field, untouched[name]));
   return changed.length > 0 ? Object.fromEntries(changed) : undefined;
 }
 
-/** What the changed fields held before their first change. */
+/** What the changed fields contained before their first change. */
 function originOf(changed: unknown, untouched: unknown, old: Draft | undefined): unknown {
   if (!isRecord(changed) || !isRecord(untouched)) return old ? old.from : untouched;
   const known = { ...untouched, ...recordOf(old?.from) };
   return Object.fromEntries(Object.keys(changed).map(name => [name, known[name]]));
 }
 
-/** Keeps what differs from the untouched field or form; nothing, when nothing does. */
+/** Stores what differs from the unchanged field or form. If nothing does, the draft is removed. */
 export function writeDraft(key: string, value: unknown, untouched: unknown): void {
   const old = draftOf(key);
   const changed = changedPart(value, untouched);
   putDraft(key, changed === undefined ? undefined : { ...old, value: changed, from: originOf(changed, untouched, old) });
 }
 
-/** What a field shows. Another version of the app may have stored a draft of another form. */
+/** The value that a field shows. The form of the draft is checked, since another version of the app may have stored it. */
 export function shownValue<T>(draft: Draft | undefined, untouched: T): T {
   if (!draft) return untouched;
   const { value } = draft;
@@ -102,9 +102,9 @@ export function shownValue<T>(draft: Draft | undefined, untouched: T): T {
 }
 
 /**
- * Like `useState`, but what was entered stays until it is saved. The key names the field and its record, with its server:
- * "comment task qd 4". `untouched` is what the field or form holds before the user changes it. It may change with the record,
- * and a field that is set to it has no draft any more.
+ * Like `useState`, but the value is kept until it is saved. The key names the field and its record with its server: "comment task
+ * qd 4". `untouched` is the value before the user changes it. It may change with the record. If the field is set to it, the draft
+ * is removed.
  */
 export function useDraft<T>(key: string, untouched: T): [T, Dispatch<SetStateAction<T>>] {
   const draft = useDrafts(({ drafts }) => drafts[key]);
@@ -123,7 +123,7 @@ export function useDraft<T>(key: string, untouched: T): [T, Dispatch<SetStateAct
   return [value, set];
 }
 
-/** What the record holds by now in place of what the draft began from: for a form, the fields that were changed in both. */
+/** What the record contains now, if it has changed since the draft began. For a form, only the fields that were changed in both. */
 function newerPart(draft: Draft | undefined, saved: unknown): unknown {
   if (!draft) return undefined;
   const isNewer = (from: unknown, now: unknown, typed: unknown) => !isSameJson(from, now) && !isSameJson(typed, now);
@@ -134,15 +134,15 @@ function newerPart(draft: Draft | undefined, saved: unknown): unknown {
 }
 
 export interface NewerValue<T> {
-  /** Of a form only the fields in question. */
+  /** For a form, only those fields. */
   value: T extends object ? Partial<T> : T;
   keepOwn: () => void;
   take: () => void;
 }
 
 /**
- * What somebody else has saved since the draft began, which saving the draft would overwrite. `saved` is what the record holds
- * now. The user has to choose first.
+ * What somebody else has saved since the draft began, and what saving the draft would overwrite. `saved` is the record's present
+ * value. The user has to choose first.
  */
 export function useNewerValue<T>(key: string, saved: T): NewerValue<T> | undefined {
   const draft = useDrafts(({ drafts }) => drafts[key]);
@@ -163,8 +163,8 @@ export interface EarlierDraft<T> {
 }
 
 /**
- * For a key made by `stateKey`: the newest draft of the same field from a state that has passed. It is offered, and never filled in
- * by itself.
+ * For a key from `stateKey`: the newest draft of the same field for an earlier state of the record. It is offered to the user,
+ * and never filled in by itself.
  */
 export function useEarlierDraft<T>(key: string): EarlierDraft<T> | undefined {
   const earlier = useDrafts(({ drafts }) => Object.keys(drafts).findLast(other => isSameInOtherState(key, other)));
@@ -181,7 +181,7 @@ export function useEarlierDraft<T>(key: string): EarlierDraft<T> | undefined {
 /** For Cancel. */
 export const discardDraft = (key: string): void => putDraft(key, undefined);
 
-/** Discards a form's draft if its text fields are empty: the choices left there would be taken for the next record. */
+/** Discards a form's draft if its text fields are empty. Otherwise its choices would be used for the next record. */
 export function discardChoicesAlone(key: string, ...textFields: string[]): void {
   const form = recordOf(draftOf(key)?.value);
   if (!textFields.some(name => form[name])) discardDraft(key);
@@ -189,17 +189,17 @@ export function discardChoicesAlone(key: string, ...textFields: string[]): void 
 
 const keysOf = (record: string) => Object.keys(useDrafts.getState().drafts).filter(key => isOfRecord(key, record));
 
-/** Whether something of a record, such as "task qd 4", was changed and not saved. */
+/** Whether a record, such as "task qd 4", has unsaved changes. */
 export const hasDraftsOf = (record: string): boolean => keysOf(record).length > 0;
 
 /** For a record that was deleted. */
 export const discardDraftsOf = (record: string): void => keysOf(record).forEach(discardDraft);
 
-/** By key, which of several fields for the same record shows the editor. */
+/** Which of several fields for the same draft shows the editor, by the draft's key. */
 const usePlaces = create<Readonly<Record<string, string | undefined>>>(() => ({}));
 
 /**
- * For an editor that can stand in several places at once, such as in a task's tab and in the details pane: one of them shows
+ * For an editor that can be in several places at once, such as in a task's tab and in the details pane. Only one of them shows
  * it, and `take` moves it here.
  */
 export function useEditorPlace(key: string): [isHere: boolean, take: () => void] {

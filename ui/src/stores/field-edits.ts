@@ -1,5 +1,5 @@
-// A field that is left saves itself, also when the page ends at that moment. Such a page hears no answer any more, so each edit
-// is kept until its answer has come, and the next page finds what is left.
+// Saves a field when the user leaves it, even if the page ends at that moment. That page gets no answer, so each edit is stored
+// until its answer is there, and the next page handles those that are left.
 import type { ApiRequest } from '#contract/data.js';
 import { recordOf } from '#contract/values.js';
 import { ApiError, requestApi } from '../api/request.js';
@@ -8,22 +8,22 @@ import { discardDraft, draftOf, putDraft, useDrafts } from './drafts.js';
 
 export interface FieldEdit {
   request: ApiRequest;
-  /** What was typed; missing for a choice. */
+  /** The typed text; missing for a choice. */
   text?: string | undefined;
   sentAt: number;
 }
 
 const pageStart = Date.now();
 /**
- * The page may be about to end when an edit fails, and nobody sees what it says of that. When the sign-in has ended, a slow computer
- * takes its time to open the sign-in window first.
+ * If an edit fails while the page is ending, the user does not see the error. If the sign-in has expired, a slow computer may
+ * take this long to open the sign-in window.
  */
 const SEEN_AFTER_MS = 15_000;
 
-/** By field, the end of its newest request. */
+/** The end of the newest request of each field. */
 const ends = new Map<string, Promise<void>>();
 
-/** Sends a field's requests one after the other: a server may be slower with the first than with the second. */
+/** Sends a field's requests one after the other, since a server may take longer for the first than for the second. */
 function requestInTurn(field: string, request: ApiRequest): Promise<unknown> {
   const answer = (ends.get(field) ?? Promise.resolve()).then(() => requestApi(request));
   const end = () => {};
@@ -31,7 +31,7 @@ function requestInTurn(field: string, request: ApiRequest): Promise<unknown> {
   return answer;
 }
 
-/** `record` is the edited one with its server, such as "task qd 4". The request has to be one that may arrive twice. */
+/** `record` is the edited record with its server, such as "task qd 4". It must do no harm if the request is sent twice. */
 export async function sendFieldEdit(record: string, request: ApiRequest, text?: string): Promise<unknown> {
   const key = fieldEditKey(request.path, record);
   const edit: FieldEdit = { request, text, sentAt: Date.now() };
@@ -43,7 +43,7 @@ export async function sendFieldEdit(record: string, request: ApiRequest, text?: 
     if (isNewest()) discardDraft(key);
     return answer;
   } catch (e) {
-    // A text that the server has neither taken nor refused is offered by the next page, which does not save it unasked.
+    // The server has neither accepted nor refused the text. The next page offers it to the user, and does not save it by itself.
     const isUnanswered = text !== undefined && e instanceof ApiError && [0, 401].includes(e.status);
     const left = isUnanswered ? { ...kept, value: { ...edit, sentAt: 0 } } : undefined;
     setTimeout(() => isNewest() && putDraft(key, left), SEEN_AFTER_MS);
@@ -51,7 +51,7 @@ export async function sendFieldEdit(record: string, request: ApiRequest, text?: 
   }
 }
 
-/** Takes out the edits of former pages that got no answer. Ask once the owner of the drafts is known. */
+/** Returns and removes the edits of earlier pages that got no answer. Call this once the owner of the drafts is known. */
 export function takeLeftEdits(): FieldEdit[] {
   const left = Object.entries(useDrafts.getState().drafts).filter(
     ([key, { value }]) => isFieldEdit(key) && Number(recordOf(value)['sentAt']) < pageStart,

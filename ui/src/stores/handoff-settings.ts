@@ -1,4 +1,4 @@
-// What happens on this computer when work is handed to the user. It is their own choice, as agents start in their name.
+// What happens on this computer when work is handed to the user. This is the user's own choice, since agents start in their name.
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { numberOf, recordOf, textOf } from '#contract/values.js';
@@ -10,14 +10,14 @@ Deploy it the way this project deploys: follow the release or deploy checklist p
 Report in a task comment what was deployed, where, and which checks ran.
 Then hand the task on with create_handoff (state done, or to the person who verifies the release).`;
 
-/** Offer an agent, start it, or do neither. */
+/** Whether to offer an agent, to start it, or to do neither. */
 const PICKUP_CHOICES = ['ask', 'auto', 'off'] as const;
 
 export interface HandoffSettings {
   pickup: (typeof PICKUP_CHOICES)[number];
-  /** Watch the pull request of work that is ready to merge or deploy, and offer a deploy agent once it is merged. */
+  /** Watches the pull request of work that is ready to merge or deploy, and offers a deploy agent once it is merged. */
   watchMerges: boolean;
-  /** The agent that picks up work; null for the task's own. */
+  /** The agent that takes over work; null for the task's own agent. */
   profileId: number | null;
   deployInstructions: string;
 }

@@ -4,7 +4,7 @@ import type { WorkbenchInfo } from '#contract/shell.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { readStored } from './stored-values.js';
 
-/** A new page. Null is a server that does not say who has signed in. */
+/** Opens a new page. With null, the server does not say who has signed in. */
 async function open(email: string | null, serverOrigin = 'https://quorvel.test') {
   vi.resetModules();
   fakeQv({
@@ -33,7 +33,7 @@ async function open(email: string | null, serverOrigin = 'https://quorvel.test')
   };
 }
 
-/** The main process notes each sign-in before the page comes. */
+/** The main process records each sign-in before the page is loaded. */
 function signIn(email: string, serverOrigin?: string) {
   qvStored['qv.signed-in-anew'] ??= '1';
   return open(email, serverOrigin);

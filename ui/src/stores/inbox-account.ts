@@ -7,8 +7,8 @@ import { useInbox } from './inbox.js';
 import { takeOver } from './own-values.js';
 
 /**
- * Its `load` resolves once the inbox, the drafts and the chats are those of the signed-in person, and fails while the server does
- * not say who that is. A sign-out ends the page, so one answer is enough.
+ * `load` resolves once the inbox, the drafts and the chats are those of the signed-in user. It fails while the server does not
+ * say who that is. One answer is enough, since a sign-out ends the page.
  */
 export const inboxClaim = sharedLoad(async () => {
   const [{ serverOrigin }, { email }] = await Promise.all([window.qv.info(), fetchMyProfile()]);

@@ -2,7 +2,7 @@ import { create } from 'zustand';
 
 /** The state of the inbox's background sync. */
 export const useInboxSyncStatus = create<{
-  /** End of the last look at my tasks in which no project failed. */
+  /** When the user's tasks were last read without a failure. */
   lastTaskSync: number | null;
   failing: boolean;
 }>()(() => ({ lastTaskSync: null, failing: false }));

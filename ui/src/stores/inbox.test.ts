@@ -68,7 +68,7 @@ test('what was archived stays away after any number of later events, also if it 
   inbox().clearArchived();
   inbox().archive('left');
   for (let n = 1; n <= 200; n++) inbox().upsert(event(`new${n}`, start + n));
-  // The runs of an automation in the weeks before, and their agents.
+  // The runs of an automation in the previous weeks, and their agents.
   for (let n = 1; n <= 2002; n++) inbox().leaveOut(event(`${n % 2 ? 'agent' : 'automation'}-${n}`, n));
   poll(start + 1000);
   expect(inbox().items.filter(({ id }) => !id.startsWith('new'))).toEqual([]);

@@ -1,4 +1,4 @@
-// What needs the user or has ended while they were elsewhere. Whoever learns of an event writes a row under a fixed id.
+// The inbox: what needs the user, or has ended while they were elsewhere. An event keeps its id, by which its row is found.
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import type { HandoffRecord } from '#contract/handoff-text.js';
@@ -27,23 +27,23 @@ export interface InboxTask {
 }
 
 export interface InboxEvent {
-  /** An event keeps its id, so that telling it again changes its row. */
+  /** The same event always has the same id, so that another report of it changes its row. */
   id: string;
   source: 'handoff' | 'automation' | 'wiki' | 'task' | 'agent' | 'activity' | 'qa' | 'chat';
   title: string;
   body?: string | undefined;
   /** Milliseconds since 1970. */
   at: number;
-  /** Somebody has to do something. */
+  /** The user has to do something. */
   attention: boolean;
   task?: InboxTask | undefined;
   wiki?: { docId: number; title: string; source?: Source | undefined } | undefined;
-  /** The server's own notification, which is read too when the row is opened. */
+  /** The server's own notification, which is marked as read when the row is opened. */
   wikiNotice?: { id: number; source: Source } | undefined;
-  /** `merged` is the pull request whose merge the row tells of. */
+  /** `merged` is the pull request whose merge the row reports. */
   handoff?: (HandoffRecord & { merged?: MergedPullRequest | null | undefined }) | undefined;
   resume?: ResumeTarget | undefined;
-  /** The terminal in which an automation's agent runs. Without agent tracking, nothing else shows what it has done. */
+  /** The terminal of an automation's agent. Without agent tracking, nothing else shows what the agent has done. */
   tabId?: string | null | undefined;
   chatId?: string | undefined;
 }
@@ -56,21 +56,21 @@ export interface InboxItem extends InboxEvent {
 interface Inbox {
   /** Newest first. */
   items: readonly InboxItem[];
-  /** The events last cleared from the archive or left out. Polls keep telling them, which must not bring them back. */
+  /** The last events that were cleared from the archive or left out. Polls report them again, which must not restore their rows. */
   cleared: readonly string[];
-  /** When the newest row of each source happened that had to leave the full inbox. Polls tell older events again, too. */
+  /** For each source, the time of the newest row that was removed because the inbox was full. Polls report older events again, too. */
   droppedUntil: Partial<Record<InboxEvent['source'], number>>;
-  /** When the signed-in person took over from somebody else. What happened on this computer before is not theirs. */
+  /** When the present user took over from another one. Earlier events on this computer do not concern them. */
   ownSince: number;
   /**
-   * Fields that the event does not carry stay as they are. `renotify` makes a known row unread again. An event that changes
-   * nothing is neither stored nor told to subscribers.
+   * Adds or changes the row of an event. Fields that are missing in the event do not change. `renotify` marks an existing row as
+   * unread again. If nothing has changed, nothing is stored and no subscriber is called.
    */
   upsert: (event: InboxEvent, options?: { renotify?: boolean }) => void;
-  /** For an event of which another row tells: it gets none, and what its id has told before is read. */
+  /** For an event that another row reports. It gets no row of its own, and an existing one is marked as read. */
   leaveOut: (event: Pick<InboxEvent, 'id' | 'at'>) => void;
   markRead: (id: string, read?: boolean) => void;
-  /** Of the given rows that have not changed since, or of all. Archived ones stay as they are. */
+  /** Marks the given rows as read, unless they have changed since, or all rows. Archived rows do not change. */
   markAllRead: (rows?: readonly InboxItem[]) => void;
   archive: (id: string) => void;
   clearArchived: () => void;
@@ -81,18 +81,18 @@ const isItem = (value: unknown): value is InboxItem => {
   return typeof id === 'string' && typeof title === 'string' && typeof at === 'number';
 };
 
-/** The others tell what happened on this computer. */
+/** All other sources report events on this computer. */
 const SERVER_SOURCES: readonly InboxEvent['source'][] = ['handoff', 'wiki', 'task'];
 
-/** Agents at work, which also say aloud that they wait or have failed. The chat does so itself. */
+/** These agents also announce aloud when they wait or have failed. The chat does that itself. */
 const SPOKEN_SOURCES: readonly InboxEvent['source'][] = ['agent', 'automation', 'qa'];
 
 const eventKey = ({ id, at }: Pick<InboxEvent, 'id' | 'at'>) => `${id}@${at}`;
 
-/** What happened more than a day ago is no news. */
+/** Events that are older than a day are not reported any more. */
 export const isFresh = (time: number): boolean => Date.now() - time < FRESH_MS;
 
-/** Runs and agents are told of for a day only. Their keys go then, or a busy automation would soon push out all others. */
+/** Runs and agents are reported only for a day. Then their keys are removed, or a busy automation would soon replace all others. */
 const isStillTold = (key: string) => !/^(automation|agent)-/.test(key) || isFresh(Number(key.split('@').at(-1)));
 
 const withCleared = (cleared: readonly string[], events: readonly Pick<InboxEvent, 'id' | 'at'>[]) =>
@@ -167,7 +167,7 @@ export const useInbox = create<Inbox>()(
   ),
 );
 
-/** When an event that has no time of its own was first told, also once its row has been cleared. */
+/** When an event without a time of its own was first reported, even if its row has been cleared. */
 export function firstToldAt(id: string): number | undefined {
   const { items, cleared } = useInbox.getState();
   const clearedKey = cleared.findLast(key => key.startsWith(`${id}@`)) ?? '';

@@ -1,5 +1,5 @@
-// The user's open tasks in all projects of both servers, for My Work and the inbox. The inbox reads them all every five minutes;
-// between these rounds My Work reads the projects in which a task is known to have changed.
+// The user's open tasks in all projects on both servers, for My Work and the inbox. The inbox reads them all every five minutes.
+// Between these rounds, My Work reads only the projects in which a task has changed.
 import { create } from 'zustand';
 import { SOURCES, SOURCE_V4 } from '#contract/data.js';
 import { isSameJson } from '../api/answer.js';
@@ -11,27 +11,27 @@ import { sentenceOf } from '../api/sentence.js';
 import type { Source } from '../api/source.js';
 import { fetchTaskDetail } from '../api/tasks.js';
 
-/** So many projects or tasks of a server are asked for at the same time. */
+/** The maximum number of projects or tasks that are requested from a server at the same time. */
 const MY_TASKS_WORKERS = 4;
-/** Only while the computer sleeps do the inbox's rounds lie so far apart. */
+/** The inbox's rounds are this far apart only if the computer was asleep. */
 const SLEPT_MS = 600_000;
 
 export interface ProjectTasks extends MyTasksPage {
   project: ProjectSummary;
-  /** Whether it could not be read the last time. Its earlier tasks stay. */
+  /** Whether the last request has failed. The earlier tasks are kept. */
   failed: boolean;
-  /** The next tasks are on their way. */
+  /** More tasks are being loaded. */
   loadingMore: boolean;
 }
 
 export interface ServerTasks {
   /** In the order of the server's list. */
   projects: readonly ProjectTasks[];
-  /** Why the server did not list its projects, or the next tasks of one. */
+  /** Why the server's projects, or more tasks of one of them, could not be loaded. */
   error: string | null;
-  /** Whether a round through all projects has come to its end. */
+  /** Whether all projects have been read once. */
   isRead: boolean;
-  /** Whether a round is under way for which the user waits: the first, or one that they asked for. */
+  /** Whether the user is waiting for a round, which is the first one or was started by the user. */
   loading: boolean;
   /** How many projects have answered or failed in that round. */
   answered: number;
@@ -55,7 +55,7 @@ const changeProject = ({ uniqId, source }: ProjectSummary, patch: (now: ProjectT
 const entryOf = ({ uniqId, source }: ProjectSummary) =>
   useMyTaskStore.getState()[source].projects.find(({ project }) => project.uniqId === uniqId);
 
-/** A few at a time, in order, for as long as it `goesOn`. */
+/** Runs a few items at a time, in order, while `goesOn` returns true. */
 async function forEach<T>(list: readonly T[], run: (item: T) => Promise<void>, goesOn = () => true): Promise<void> {
   const queue = [...list];
   const work = async () => {
@@ -64,7 +64,7 @@ async function forEach<T>(list: readonly T[], run: (item: T) => Promise<void>, g
   await Promise.all(Array.from({ length: MY_TASKS_WORKERS }, work));
 }
 
-/** The newest question about each project. Late answers to earlier ones have no effect. */
+/** The newest request for each project. Late answers to earlier ones are ignored. */
 const questions = new Map<string, object>();
 
 async function readProject(project: ProjectSummary): Promise<void> {
@@ -78,9 +78,9 @@ async function readProject(project: ProjectSummary): Promise<void> {
   if (!isSameJson(before, after)) changeProject(project, () => after);
 }
 
-/** The round through all projects of a server that is under way. */
+/** The round through all projects of each server that is under way. */
 const rounds = new Map<Source, Promise<void>>();
-/** When each server was last asked for what has changed. */
+/** When each server was last asked for changes. */
 const lastAsked = new Map<Source, Moment>();
 
 async function readAll(source: Source, isNewest: () => boolean, listing: ReturnType<typeof projectList.load>): Promise<void> {
@@ -112,14 +112,14 @@ function beginRound(source: Source, listing = projectList.load(source)): void {
   rounds.set(source, round);
 }
 
-/** Reads all projects of a server. Whoever asks for that during a round gets its result. */
+/** Reads all projects of a server. Calls during a round get its result. */
 export async function readMyTasks(source: Source): Promise<ServerTasks> {
   if (!rounds.has(source)) beginRound(source);
   while (rounds.has(source)) await rounds.get(source);
   return useMyTaskStore.getState()[source];
 }
 
-/** For a user who waits for it. */
+/** Call this when the user wants to load all tasks again. */
 export function refreshMyTasks(): void {
   for (const source of SOURCES) {
     change(source, () => ({ loading: true }));
@@ -127,12 +127,12 @@ export function refreshMyTasks(): void {
   }
 }
 
-/** The project of a task that has changed; nothing for a task that is gone. */
+/** The project of a changed task; undefined if the task no longer exists. */
 async function projectOf(taskId: number, source: Source): Promise<ProjectSummary | undefined> {
   const { projects } = useMyTaskStore.getState()[source];
   const shown = projects.find(({ items }) => items.some(({ task }) => task.id === taskId));
   if (shown) return shown.project;
-  // A task that is not shown may be new to the user.
+  // The task may be new to the user.
   const task = await fetchTaskDetail(taskId, source).catch(() => null);
   return projects.find(({ project }) => project.uniqId === task?.project.uniq_id)?.project;
 }
@@ -154,13 +154,13 @@ async function renewFrom(source: Source): Promise<void> {
   await forEach([...projects], readProject);
 }
 
-/** The newest renewal of each server, while it is under way. */
+/** The newest renewal of each server that is under way. */
 const renewals = new Map<Source, object>();
 export const isRenewingMyTasks = (source: Source): boolean => renewals.has(source);
 
 /**
- * Reads the projects in which a task is known to have changed since they were read, and those that failed; of a server that has
- * not listed its projects, all. A change without its task waits for the next round.
+ * Reads the projects in which a task has changed since the last request, and those that have failed. If the server has not listed
+ * its projects yet, reads all. A change without a task id waits for the next round.
  */
 export async function renewMyTasks(source: Source): Promise<void> {
   const renewal = {};
@@ -169,7 +169,7 @@ export async function renewMyTasks(source: Source): Promise<void> {
   if (renewals.get(source) === renewal) renewals.delete(source);
 }
 
-/** The next tasks of a project that has more. */
+/** Loads more tasks of a project. */
 export async function readMoreTasks({ project, items, loadingMore }: ProjectTasks): Promise<void> {
   if (loadingMore) return;
   changeProject(project, () => ({ loadingMore: true }));
@@ -179,7 +179,7 @@ export async function readMoreTasks({ project, items, loadingMore }: ProjectTask
       const shown = new Set(now.items.map(({ task }) => task.id));
       return { items: [...now.items, ...page.items.filter(({ task }) => !shown.has(task.id))], truncated: page.truncated };
     });
-    change(project.source, () => ({ error: null })); // that of the try before
+    change(project.source, () => ({ error: null })); // removes the error of the previous try
   } catch (e) {
     change(project.source, () => ({ error: sentenceOf(e) }));
   }

@@ -1,5 +1,5 @@
-// What belongs to one person on one server, such as the inbox and what they have begun to write. After a sign-in nobody knows yet
-// who it is, so the values of whoever was there before are put aside at once, and come back when the server names that person again.
+// The stored values that belong to one user on one server, such as the inbox and drafts. After a sign-in, the user is not known
+// yet. So the previous user's values are put aside at once. They are restored when the server has named that user.
 import { NEW_SIGN_IN_KEY } from '#contract/storage.js';
 import { readStored, storedKeysOf, writeStored } from './stored-values.js';
 
@@ -7,7 +7,7 @@ export const DRAFTS_KEY = 'qv.drafts';
 export const INBOX_KEY = 'qv.inbox.v2';
 export const CHATS_KEY = 'qv.home.chats';
 export const HANDOFF_SETTINGS_KEY = 'qv.handoff.settings';
-/** The rows, the drafts, the choices for handed-over work, and the snapshots and lists by which the polls recognise what is new. */
+/** The inbox, the drafts, the choices for handoffs, and the data by which polls recognise what is new. */
 const KEYS_OF_ACCOUNT = [
   DRAFTS_KEY,
   INBOX_KEY,
@@ -20,9 +20,9 @@ const KEYS_OF_ACCOUNT = [
   HANDOFF_SETTINGS_KEY,
 ];
 
-/** Whose the values are. It is missing between a sign-in and the server's answer. */
+/** The owner of the values. Missing between a sign-in and the server's answer. */
 const ACCOUNT_KEY = 'qv.inbox.account';
-/** Who was there before the sign-in. */
+/** The owner of the values before the sign-in. */
 const PREDECESSOR_KEY = 'qv.inbox.predecessor';
 const asideOf = (owner: string) => `qv.inbox.others ${owner} `;
 const emailOf = (account: string) => account.slice(account.indexOf(' ') + 1);
@@ -41,17 +41,17 @@ function move(names: readonly string[], from: string, to: string): void {
 export const isOwnerKnown = (): boolean => readStored(NEW_SIGN_IN_KEY) === null;
 
 const before = readStored(ACCOUNT_KEY);
-// Before any store reads its values.
+// This has to run before a store reads its values.
 if (!isOwnerKnown() && before !== null) {
   move(KEYS_OF_ACCOUNT, '', asideOf(before));
-  move([CHATS_KEY], '', asideOf(emailOf(before))); // a person's chats are the same on every server
+  move([CHATS_KEY], '', asideOf(emailOf(before))); // a user's chats are the same on all servers
   writeStored(PREDECESSOR_KEY, before);
   writeStored(ACCOUNT_KEY, null);
 }
 
-/** The server has said who is signed in. Answers what that changes: the stores have to read their values again after a sign-in. */
+/** Call this when the server has said who is signed in. If the result is not 'nothing', the stores have to read their values again. */
 export function takeOver(account: string): 'nothing' | 'same person' | 'another person' {
-  writeStored(ACCOUNT_KEY, account); // without a new sign-in, a new email is the same person's
+  writeStored(ACCOUNT_KEY, account); // without a new sign-in, a new email belongs to the same user
   if (isOwnerKnown()) return 'nothing';
   move(KEYS_OF_ACCOUNT, asideOf(account), '');
   move([CHATS_KEY], asideOf(emailOf(account)), '');

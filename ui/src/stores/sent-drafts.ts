@@ -1,5 +1,5 @@
-// Saving drafts. A draft goes when the server has saved it, and only what was saved goes with it. When no answer comes, it stays
-// and says so, as sent again it could stand there twice.
+// Saves drafts. When the server has saved a draft, only what was saved is removed from it. If there is no answer, the draft stays
+// and says so, since it could be saved twice if it were sent again.
 import { create } from 'zustand';
 import { isRecord, recordOf } from '#contract/values.js';
 import { isSameJson } from '../api/answer.js';
@@ -14,7 +14,7 @@ function changedSince(sent: unknown, now: unknown, from: unknown): unknown {
   return rest === '' || isSameJson(rest, sent) ? undefined : rest;
 }
 
-/** What is left of a draft once a former state of it has been saved. */
+/** What is left of a draft after an earlier state of it was saved. */
 function withoutSaved(now: Draft, sent: Draft): Draft | undefined {
   if (!isRecord(now.value) || !isRecord(sent.value)) {
     const value = changedSince(sent.value, now.value, sent.from);
@@ -35,20 +35,20 @@ function markSent(key: string, isSent: boolean): void {
   if (draft) useDrafts.setState(({ drafts }) => ({ drafts: { ...drafts, [key]: { ...draft, isSent } } }));
 }
 
-/** The keys of what is being sent. */
+/** The keys of the drafts that are being sent. */
 export const useSentKeys = create<{ keys: readonly string[] }>(() => ({ keys: [] }));
 const isSending = (key: string) => useSentKeys.getState().keys.includes(key);
 const startSending = (key: string) => useSentKeys.setState(({ keys }) => ({ keys: [...keys, key] }));
 const endSending = (key: string) => useSentKeys.setState(({ keys }) => ({ keys: keys.filter(other => other !== key) }));
 
-/** `save` has to take the saved draft out. */
+/** `save` has to remove the saved draft. */
 async function deliver(key: string, save: () => Promise<unknown>): Promise<void> {
   const wasUnsure = draftOf(key)?.isSent === true;
   markSent(key, true);
   try {
     await save();
   } catch (e) {
-    // That this try has failed says nothing about a former one.
+    // If an earlier try may have been saved, this failure does not change that.
     if (!wasUnsure && !mayHaveArrived(e)) markSent(key, false);
     throw e;
   } finally {
@@ -56,7 +56,7 @@ async function deliver(key: string, save: () => Promise<unknown>): Promise<void>
   }
 }
 
-/** By their keys, the texts that the user has asked to save while a former state of them was being saved, as they stood then. */
+/** Texts that the user wanted to save again while an earlier state was being saved, as they were at that moment, by key. */
 const again = new Map<string, Draft>();
 
 async function sendState<T>(key: string, sent: Draft, untouched: T, request: (value: T) => Promise<unknown>): Promise<void> {
@@ -78,8 +78,8 @@ async function sendState<T>(key: string, sent: Draft, untouched: T, request: (va
 }
 
 /**
- * Saves what a field or form holds, and leaves only what was entered since. Asked again meanwhile, it saves the rest of
- * a text afterwards, but never a form: that closes once it is saved. Resolves to false when an earlier call does the saving.
+ * Saves a field or a form, and keeps only what was entered since. If it is called again during the save, the rest of a text is
+ * saved afterwards. A form is not, as it closes after the save. Resolves to false if an earlier call saves the value.
  */
 export async function sendDraft<T>(key: string, untouched: T, request: (value: T) => Promise<unknown>): Promise<boolean> {
   const draft = draftOf(key);
@@ -94,7 +94,7 @@ export async function sendDraft<T>(key: string, untouched: T, request: (value: T
   return true;
 }
 
-/** `isUnsure`: a former try may have been saved, as its answer never came. */
+/** `isUnsure`: an earlier try may have been saved, since there was no answer. */
 export function useSendingState(key: string): { isSending: boolean; isUnsure: boolean } {
   const isUnderWay = useSentKeys(({ keys }) => keys.includes(key));
   const wasSent = useDrafts(({ drafts }) => drafts[key]?.isSent === true);
@@ -102,23 +102,23 @@ export function useSendingState(key: string): { isSending: boolean; isUnsure: bo
 }
 
 let lastEntryAt = 0;
-/** By the key of a field, the end of the entry that is saved last. */
+/** The last save of each field's entries, by the field's key. */
 const turns = new Map<string, Promise<unknown>>();
 
-/** The keys of what was taken out of a field and is not saved yet, oldest first. */
+/** The keys of the entries that were added in a field and are not saved yet, oldest first. */
 export const entryKeysOf = (drafts: Readonly<Record<string, Draft>>, key: string): string[] =>
   Object.keys(drafts)
     .filter(entry => isEntryOf(entry, key))
     .toSorted();
 
-/** Saves an entry once those before it are through. One that fails goes back into its field, unless that was changed since. */
+/** Saves an entry after those before it. If that fails, it returns to its field, unless the field was changed meanwhile. */
 export function sendEntry<T>(key: string, entry: string, request: (value: T) => Promise<unknown>): Promise<void> {
   const left = draftOf(key);
   startSending(entry);
   const turn = (turns.get(key) ?? Promise.resolve()).then(() =>
     deliver(entry, async () => {
       const draft = draftOf(entry);
-      if (draft) await request(draft.value as T); // its record may have been deleted meanwhile
+      if (draft) await request(draft.value as T); // meanwhile the record may have been deleted
       discardDraft(entry);
     }),
   );
@@ -134,7 +134,7 @@ export function sendEntry<T>(key: string, entry: string, request: (value: T) => 
   return turn;
 }
 
-/** Puts `next` into a field at once, and saves what stood there as an entry of its own. */
+/** Sets a field to `next` at once, and saves its previous value as an entry. */
 export function addEntry<T>(
   key: string,
   { value, empty, next }: { value: T; empty: T; next: T },

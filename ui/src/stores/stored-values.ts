@@ -1,11 +1,11 @@
-// What outlives the page: its tabs, chats, inbox and choices. The main process keeps it, hands it to each page as `qvStored`
-// before its scripts run, and hears of each change at once.
+// The values that outlive the page: its tabs, chats, inbox and choices. The main process stores them. Each page gets them as
+// `qvStored` before its scripts run, and sends every change at once.
 import type { PersistStorage } from 'zustand/middleware';
 import { isRecord } from '#contract/values.js';
 
-globalThis.qvStored ??= {}; // in a test, or in a browser without the app
+globalThis.qvStored ??= {}; // missing in a test, or in a browser without the app
 
-/** By their keys, the values that the main process still has in place of what was written since. */
+/** For values that were changed and not sent yet: what the main process still has, by key. */
 const known = new Map<string, string | null>();
 
 function sendChanges(): void {
@@ -16,7 +16,7 @@ function sendChanges(): void {
 
 export const readStored = (key: string): string | null => qvStored[key] ?? null;
 
-/** Null removes the key. What is written in one step of the page is also stored in one, so write together what belongs together. */
+/** Null removes the key. Changes in the same step of the page are stored together, so write in one step what belongs together. */
 export function writeStored(key: string, value: string | null): void {
   const old = readStored(key);
   if (value === old) return;
@@ -26,10 +26,10 @@ export function writeStored(key: string, value: string | null): void {
   else qvStored[key] = value;
 }
 
-/** The keys that consist of this name and something more. When the page starts, the value that was changed last comes last. */
+/** The keys that begin with this name and a space. When the page starts, the value that was changed last is at the end. */
 export const storedKeysOf = (name: string): string[] => Object.keys(qvStored).filter(key => key.startsWith(`${name} `));
 
-/** Undefined when nothing is stored, or nothing readable. What it holds has to be tested: any version may have written it. */
+/** Undefined if there is no readable value. Check the result, since any version of the app may have written it. */
 export function readStoredJson(key: string): unknown {
   try {
     return JSON.parse(readStored(key) ?? '') as unknown;
@@ -40,7 +40,7 @@ export function readStoredJson(key: string): unknown {
 
 export const writeStoredJson = (key: string, value: unknown): void => writeStored(key, JSON.stringify(value));
 
-/** For the stores that come back after a restart. Each tests what it finds in its own `merge`. */
+/** For stores that are restored after a restart. Each checks its values in its own `merge`. */
 export const persistedIn = <Saved>(): PersistStorage<Saved> => ({
   getItem(name) {
     const stored = readStoredJson(name);

@@ -1,7 +1,7 @@
 import { isSource, type Source } from '#contract/data.js';
 import { isRecord, numberOf } from '#contract/values.js';
 
-/** The screens that exist once, each with the title that its tab and everything that leads to it show. */
+/** The screens that exist only once, with the title of their tab and of everything that leads there. */
 export const SCREEN_TITLES = {
   home: 'Home',
   inbox: 'Inbox',
@@ -20,13 +20,13 @@ export const SCREEN_TITLES = {
 export type ScreenKind = keyof typeof SCREEN_TITLES;
 export type TabKind = ScreenKind | 'task' | 'wiki-page' | 'terminal' | 'web' | 'preview';
 
-// Params are restored from storage, where a number may be stored as text and the other way round.
+// Stored numbers may have been saved as text, and the other way round.
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
 const number = (value: unknown) => numberOf(value) ?? undefined;
 const flag = (value: unknown) => (value === 1 ? value : undefined);
 const source = (value: unknown) => (isSource(value) ? value : undefined);
 
-/** The params of each kind that has any, and how each is read from storage. The types below follow from this table. */
+/** The params of each kind of tab, and how each is read from storage. The types below are derived from this table. */
 const PARAMS = {
   task: { taskId: number, source },
   'wiki-page': { docId: number, source },
@@ -49,7 +49,7 @@ const PARAMS = {
     autoApprove: flag,
     startHidden: flag,
     unasked: flag,
-    /** What has started the agent, until somebody looks at the tab: an automation, by its id, or "qa". */
+    /** What has started the agent: the id of an automation, or "qa". Removed when the user looks at the tab. */
     unseenRun: text,
     panes: text,
     source,
@@ -78,7 +78,7 @@ type Read<Readers> = { [Name in keyof Readers]?: Readers[Name] extends (value: u
 export type TabParams<Kind extends TabKind = TabKind> = Kind extends keyof typeof PARAMS ? Read<(typeof PARAMS)[Kind]> : never;
 
 type TitleOf<Kind> = Kind extends ScreenKind ? object : { title: string };
-/** A tab as it is opened. `completeTab` gives a screen its title, and most tabs their id. */
+/** A tab for `openTab`. `completeTab` adds the title of a screen, and the id of most tabs. */
 export type NewTab<Kind extends TabKind = TabKind> = Kind extends TabKind
   ? { id?: string; kind: Kind; params?: TabParams<Kind> | undefined } & TitleOf<Kind>
   : never;
@@ -86,7 +86,7 @@ export type Tab<Kind extends TabKind = TabKind> = NewTab<Kind> & { id: string; t
 
 const isScreen = (kind: string): kind is ScreenKind => Object.hasOwn(SCREEN_TITLES, kind);
 
-/** A stored tab with the params that its kind knows; nothing for what is no tab of this version. */
+/** A stored tab with the params that its kind has; undefined if this version has no such tab. */
 export function readTab(stored: unknown): Tab | undefined {
   if (!isRecord(stored)) return undefined;
   const { id, kind, params } = stored;
@@ -106,7 +106,7 @@ export const showsDevServer = (tab: Tab): boolean =>
 export const HOME_TAB_ID = 'home';
 export const HOME_TAB: Tab = { id: HOME_TAB_ID, kind: 'home', title: SCREEN_TITLES.home };
 
-/** The server's own wiki pages: with a fixed id they open in one tab. */
+/** A fixed id, so that the server's own wiki pages open in a single tab. */
 export const WIKI_WEB_TAB_ID = 'web-wiki';
 export const WIKI_WEB_PATH = '/wiki/docs';
 
@@ -114,7 +114,7 @@ let opened = 0;
 
 const recordTabId = (kind: TabKind, id: number, server?: Source) => `${kind}-${server === 'v4' ? 'v4-' : ''}${id}`;
 
-/** Follows from the task or wiki page, so that opening it again shows the tab that is there. */
+/** Derived from the task or wiki page, so that opening it again shows the existing tab. */
 function tabIdFor({ kind, params }: NewTab): string {
   if (isScreen(kind)) return kind;
   if (kind === 'task' && params?.taskId) return recordTabId(kind, params.taskId, params.source);

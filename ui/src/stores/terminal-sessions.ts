@@ -1,26 +1,26 @@
-// What must outlive the view of a terminal: views come and go when a tab moves or a pane is laid out anew.
+// The parts of a terminal that have to outlive its view: a view ends when its tab moves or a pane is arranged again.
 import type { TerminalRequest } from '#contract/terminal.js';
 import { sentenceOf } from '../api/sentence.js';
 import { toast } from '../kit/toaster.js';
 import { KeptOutput } from './kept-output.js';
 
-/** Parsed output is acknowledged in batches, far smaller than what the main process lets be outstanding. */
+/** Parsed output is acknowledged in batches. They are far smaller than what the main process allows to be outstanding. */
 const ACKNOWLEDGE_CHARS = 32_768;
 
 export interface TerminalSession {
-  /** Null until the start has answered, and after a failed one. */
+  /** Null until the terminal has started, and after a failed start. */
   ptyId: number | null;
-  /** The process of its program. */
+  /** The id of the program's process. */
   pid: number | null;
-  /** What was typed before the start has answered. The program gets it at once. */
+  /** What the user has typed before the program was there. The program gets it at once. */
   typed: string;
-  /** The end of the output so far, for the next view to replay. */
+  /** The end of the output, which the next view replays. */
   buffer: KeptOutput;
-  /** What the program takes the terminal's size to be. */
+  /** The size of the terminal that the program knows. */
   size: { cols: number; rows: number } | null;
-  /** The number of parsed characters of which the main process does not know yet. */
+  /** The number of parsed characters that were not reported to the main process yet. */
   unacknowledged: number;
-  /** When its program drew last, by `performance.now()`. */
+  /** When the program last wrote something, by `performance.now()`. */
   drewAt: number;
   exitCode: number | null;
   /** Why the program did not start. */
@@ -30,16 +30,16 @@ export interface TerminalSession {
   ready: Promise<TerminalSession>;
 }
 
-/** A listener calls `parsed` once it has dealt with the data: the program is held back while a listener lags. */
+/** A listener has to call `parsed` when it has handled the data. If it falls behind, the program has to wait. */
 export type TerminalEvent = { data: string; parsed: () => void } | { exitCode: number };
 
 interface Listener {
   tell: (event: TerminalEvent) => void;
-  /** The number of characters that the listener was given and has not parsed yet. */
+  /** The number of characters that the listener has got, but not parsed yet. */
   behind: number;
 }
 
-/** The keys are tab ids, or "<tab id>::<pane>" for further panes. */
+/** By a tab's id, or "<tab id>::<pane>" for further panes. */
 const sessions = new Map<string, TerminalSession>();
 const listeners = new Map<string, Listener>();
 let subscribed = false;
@@ -52,7 +52,7 @@ function acknowledge(session: TerminalSession | undefined, chars: number): void 
   session.unacknowledged = 0;
 }
 
-/** Some agents let their window's title blink while they wait for the user. */
+/** Some agents make their window's title blink while they wait for the user. */
 // oxlint-disable-next-line no-control-regex
 const ONLY_TITLES = /^(\x1b\][^\x07\x1b]*(\x07|\x1b\\))*$/;
 
@@ -72,7 +72,7 @@ function takeOutput(key: string, session: TerminalSession, data: string): void {
   });
 }
 
-/** What a listener leaves unparsed is written off, or the program would wait for it for ever. */
+/** Counts the unparsed output of a removed listener as parsed. Otherwise the program would wait for ever. */
 function removeListener(key: string): void {
   acknowledge(sessions.get(key), listeners.get(key)?.behind ?? 0);
   listeners.delete(key);
@@ -98,7 +98,7 @@ async function start(key: string, session: TerminalSession, request: TerminalReq
     const { id, pid, name, cwd, notice } = await window.qv.terminal.create(request);
     if (notice) toast.warning(notice);
     Object.assign(session, { ptyId: id, pid, name, cwd });
-    // Closed while it was starting: nobody would ever see this process, or end it.
+    // The terminal was closed while it was starting, so nobody could see or end this process.
     if (sessions.get(key) !== session) window.qv.terminal.kill(id);
     else if (session.typed) window.qv.terminal.write(id, session.typed);
   } catch (e) {
@@ -107,10 +107,10 @@ async function start(key: string, session: TerminalSession, request: TerminalReq
   return session;
 }
 
-/** False when asking for the key's session would start a process. */
+/** False if `ensureTerminalSession` would start a process. */
 export const hasTerminalSession = (key: string): boolean => sessions.get(key)?.error === null;
 
-/** The session of a key: started once, and again only after a failed start. Never rejects; look at its `error`. */
+/** Returns the session for a key. It is started once, and again only after a failed start. Never rejects: check its `error`. */
 export function ensureTerminalSession(key: string, request: TerminalRequest): Promise<TerminalSession> {
   subscribe();
   if (hasTerminalSession(key)) return sessions.get(key)!.ready;
@@ -132,7 +132,7 @@ export function ensureTerminalSession(key: string, request: TerminalRequest): Pr
   return session.ready;
 }
 
-/** There is one listener for each key. The returned function does not remove the listener of a newer view. */
+/** There is one listener per key. The returned function removes only this one, not that of a newer view. */
 export function onTerminalOutput(key: string, tell: Listener['tell']): () => void {
   const listener = { tell, behind: 0 };
   removeListener(key);
@@ -151,7 +151,7 @@ export function writeTerminalSession(key: string, data: string): void {
   else window.qv.terminal.write(session.ptyId, data);
 }
 
-/** Sends raw bytes to the program: each character stands for one byte. */
+/** Sends bytes to the program, with one character for each byte. */
 export function writeTerminalBytes(key: string, bytes: string): void {
   const id = ptyOf(key);
   if (id !== null) window.qv.terminal.write(id, bytes, true);
@@ -164,7 +164,7 @@ export function resizeTerminalSession(key: string, cols: number, rows: number): 
   window.qv.terminal.resize(session.ptyId, cols, rows);
 }
 
-/** The output stays. */
+/** Ends the program, but keeps its output. */
 export function endTerminalProgram(key: string): void {
   const id = ptyOf(key);
   if (id !== null) window.qv.terminal.kill(id);
@@ -184,21 +184,21 @@ export function killTabTerminalSessions(tabId: string): void {
 
 export type TerminalEnd = { error: string } | { exitCode: number };
 
-/** How the program of a terminal has ended, or why it did not start. Null before that, also while nobody has started it yet. */
+/** How the terminal's program has ended, or why it did not start. Null before that, even if it was never started. */
 export function terminalEnd(key: string): TerminalEnd | null {
   const { error = null, exitCode = null } = sessions.get(key) ?? {};
   if (error !== null) return { error };
   return exitCode === null ? null : { exitCode };
 }
 
-/** Whether its program runs, or is about to. */
+/** Whether the program is running or starting. */
 export const isTerminalRunning = (key: string): boolean => hasTerminalSession(key) && !terminalEnd(key);
 
-/** An agent at work draws every second, and one that waits for its user draws nothing. */
+/** A working agent draws every second, and one that waits for the user draws nothing. */
 const SILENT_AFTER_MS = 300_000;
 export const isTerminalSilent = (key: string): boolean =>
   isTerminalRunning(key) && performance.now() - sessions.get(key)!.drewAt >= SILENT_AFTER_MS;
 
-/** The key of the terminal in which this process runs. */
+/** The key of the terminal in which this process is running. */
 export const terminalOfProcess = (pid: number): string | undefined =>
   [...sessions.keys()].find(key => sessions.get(key)!.pid === pid && isTerminalRunning(key));

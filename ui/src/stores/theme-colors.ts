@@ -1,10 +1,10 @@
-// The colours that users may choose, and the values derived from them. All functions are pure.
+// The colours that users can choose, and the values that are derived from them.
 
 export type Palette = 'light' | 'dark';
 export type ThemeColor = 'accent' | 'background' | 'foreground' | 'muted' | 'border';
 export type ThemeColors = Partial<Record<ThemeColor, string>>;
 
-/** A colour that is not named keeps its default. */
+/** Colours that are missing here keep their defaults. */
 export interface CustomTheme {
   version: 1;
   light: ThemeColors;
@@ -15,7 +15,7 @@ export interface CustomTheme {
 
 export const EMPTY_THEME: CustomTheme = Object.freeze({ version: 1, light: Object.freeze({}), dark: Object.freeze({}) });
 
-/** The editable colours with their labels, in the order in which they are shown and written. */
+/** The colours that users can change, with their labels, in the order in which they are shown and stored. */
 export const THEME_COLORS: readonly { name: ThemeColor; label: string }[] = [
   { name: 'accent', label: 'Accent' },
   { name: 'background', label: 'Background' },
@@ -24,7 +24,7 @@ export const THEME_COLORS: readonly { name: ThemeColor; label: string }[] = [
   { name: 'border', label: 'Border' },
 ];
 
-/** As theme.css has them. */
+/** The same values as in theme.css. */
 export const THEME_DEFAULTS: Record<Palette, Record<ThemeColor, string>> = {
   light: { accent: '#171717', background: '#ffffff', foreground: '#0a0a0a', muted: '#f5f5f5', border: '#e5e5e5' },
   dark: { accent: '#e5e5e5', background: '#0a0a0a', foreground: '#fafafa', muted: '#262626', border: '#2e2e2e' },
@@ -43,9 +43,9 @@ export const THEME_RADIUS_MAX = 1.25;
 export const THEME_RADIUS_STEP = 0.125;
 export const DEFAULT_RADIUS = 0.625;
 export const THEME_FILE_MAX_BYTES = 10_240;
-/** Below it, text on the background is hard to read. */
+/** With less contrast, text is hard to read. */
 export const MIN_TEXT_CONTRAST = 4.5;
-/** Below it, nobody sees that there is any text. */
+/** With less contrast, text cannot be seen. */
 export const MIN_VISIBLE_CONTRAST = 1.5;
 const MIN_WORKSPACE_ACCENT_CONTRAST = 3;
 
@@ -58,7 +58,7 @@ export const ACCENT_PRESETS: readonly { name: string; color: string }[] = [
   { name: 'Rose', color: '#e11d48' },
 ];
 
-/** "#" and six lower-case digits, or null. Nothing else may get into a style. */
+/** Returns "#" and six lower-case digits, or null. Nothing else may get into a style. */
 export function normalizeHex(value: unknown): string | null {
   const digits = typeof value === 'string' && /^#([0-9a-f]{3}|[0-9a-f]{6})$/.exec(value.trim().toLowerCase())?.[1];
   if (!digits) return null;
@@ -73,7 +73,7 @@ function luminance(hex: string): number {
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
 }
 
-/** As WCAG 2 reckons it, from 1 to 21; 21 too when either is no colour. */
+/** The contrast by WCAG 2, from 1 to 21. Also 21 if one of the values is not a colour. */
 export function contrastRatio(a: unknown, b: unknown): number {
   const [one, other] = [normalizeHex(a), normalizeHex(b)];
   if (!one || !other) return 21;
@@ -81,7 +81,7 @@ export function contrastRatio(a: unknown, b: unknown): number {
   return (lighter + 0.05) / (darker + 0.05);
 }
 
-/** Of text on the background. A colour that is not chosen has its default. */
+/** The contrast between text and background. A colour that was not chosen has its default. */
 export function textContrast(palette: Palette, colors: ThemeColors): number {
   const { foreground, background } = { ...THEME_DEFAULTS[palette], ...colors };
   return contrastRatio(foreground, background);
@@ -91,7 +91,7 @@ export function textContrast(palette: Palette, colors: ThemeColors): number {
 export const textOn = (color: string): string =>
   contrastRatio(color, '#ffffff') >= contrastRatio(color, '#000000') ? '#ffffff' : '#000000';
 
-/** The style variables that the colours of one palette set. */
+/** The style variables for the colours of one palette. */
 export function cssDeclarations(colors: ThemeColors): string {
   const set = (names: readonly string[], color: string) => names.map(name => `${name}: ${color};`);
   const accent = normalizeHex(colors.accent);
@@ -104,7 +104,7 @@ export function cssDeclarations(colors: ThemeColors): string {
   ].join(' ');
 }
 
-/** The colour of the user's workspace stands in for an accent that was not chosen; on dark only where it can be seen. */
+/** Uses the colour of the user's workspace if the user has not chosen an accent. On dark, only if it can be seen there. */
 export function themeWithAccent(theme: CustomTheme, accent: string | null): CustomTheme {
   if (!accent) return theme;
   const darkBackground = normalizeHex(theme.dark.background) ?? THEME_DEFAULTS.dark.background;

@@ -15,7 +15,7 @@ const NAMES = THEME_COLORS.map(({ name }) => name as string);
 
 class Refusal extends Error {}
 
-/** Without text and background where nobody could see the one on the other, or the whole app would be invisible. */
+/** Drops the colours of text and background if the text could not be seen. Otherwise the whole app would be invisible. */
 function visibleColors(palette: Palette, colors: ThemeColors): ThemeColors {
   if (textContrast(palette, colors) >= MIN_VISIBLE_CONTRAST) return colors;
   const { foreground: _, background: __, ...others } = colors;
@@ -48,7 +48,7 @@ function themeOf(value: unknown): CustomTheme {
   return { version: 1, ...colors, radius };
 }
 
-/** Tests a theme from a file or from storage: the theme, or one sentence that says what is wrong with it. */
+/** Checks a theme from a file or from storage. Returns the theme, or one sentence that says what is wrong. */
 export function parseThemeFile(value: unknown): { theme: CustomTheme } | { error: string } {
   try {
     return { theme: themeOf(value) };

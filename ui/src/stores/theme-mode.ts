@@ -1,4 +1,4 @@
-// Light, dark, or as the computer has it.
+// The theme's mode: light, dark, or that of the computer.
 import { useEffect, useSyncExternalStore } from 'react';
 import { create } from 'zustand';
 import { THEME_SOURCES, type ThemeSource } from '#contract/shell.js';
@@ -17,13 +17,13 @@ function applyDark(dark: boolean): void {
   matchBackground();
 }
 
-/** Before the first render. */
+/** Call this before the first render. */
 export function applyStoredThemeMode(): void {
   const mode = storedMode();
   applyDark(mode === 'dark' || (mode === 'system' && matchMedia('(prefers-color-scheme: dark)').matches));
 }
 
-/** One for the whole page: the palette and the account menu change it while Settings shows it. */
+/** Shared by the whole page, since the palette and the account menu can change it while Settings shows it. */
 const useMode = create(() => ({ theme: storedMode() }));
 
 function setTheme(theme: ThemeSource): void {
@@ -31,14 +31,14 @@ function setTheme(theme: ThemeSource): void {
   useMode.setState({ theme });
 }
 
-/** The root uses it too, so that the page follows the computer while no theme control is in sight. */
+/** Also used at the root of the page, so that the page follows the computer while no theme control is in sight. */
 export function useThemeMode() {
   const { theme } = useMode();
   useEffect(() => {
     let late = false;
     window.qv.setTheme(theme).then(
       ({ dark }) => late || applyDark(dark),
-      () => {}, // the page keeps the mode it was painted in
+      () => {}, // the page keeps its mode
     );
     const stop = window.qv.onThemeChanged(({ dark }) => theme === 'system' && applyDark(dark));
     return () => {
@@ -55,10 +55,10 @@ function onRootClassChange(changed: () => void): () => void {
   return () => observer.disconnect();
 }
 
-/** Whether the dark palette is in effect, whatever the mode that chose it. */
+/** Whether the dark palette is used, by the user's choice or the computer's. */
 export const useIsDark = (): boolean =>
   useSyncExternalStore(onRootClassChange, () => document.documentElement.classList.contains('dark'));
 
-/** Whether the background is dark, which the user may have chosen for the light mode too. */
+/** Whether the background is dark. The user may have chosen that for the light mode, too. */
 export const hasDarkBackground = (): boolean => document.documentElement.classList.contains('dark-paper');
 export const useHasDarkBackground = (): boolean => useSyncExternalStore(onRootClassChange, hasDarkBackground);

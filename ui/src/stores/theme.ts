@@ -1,4 +1,4 @@
-// The user's own colours, and the accent of their workspace beneath them.
+// The user's own colours, and the accent colour of their workspace.
 import { useSyncExternalStore } from 'react';
 import { readStored, readStoredJson, writeStored, writeStoredJson } from './stored-values.js';
 import {
@@ -55,7 +55,7 @@ function writeStyle(rules: string[]): void {
   style.textContent = rules.join('\n');
 }
 
-/** Badges, links and all other colours that nobody can choose go by the background, which may be dark in the light mode. */
+/** Badges, links and all other colours that cannot be chosen depend on the background, which may be dark in the light mode, too. */
 export function matchBackground(of = theme): void {
   const { classList } = document.documentElement;
   const palette = classList.contains('dark') ? 'dark' : 'light';
@@ -64,7 +64,7 @@ export function matchBackground(of = theme): void {
   matchWindowButtons();
 }
 
-/** Writes the theme into the page, where it takes the place of the defaults in theme.css. */
+/** Applies the theme to the page, in place of the defaults in theme.css. */
 export function applyCustomTheme(of: CustomTheme): void {
   const { light, dark } = withWorkspaceAccent(of);
   const radius = Number.isFinite(of.radius) ? Math.min(Math.max(of.radius!, 0), THEME_RADIUS_MAX) : null;
@@ -85,7 +85,7 @@ export function setCustomTheme(next: CustomTheme): void {
 }
 export const resetTheme = (): void => setCustomTheme(EMPTY_THEME);
 
-/** From the profile of the signed-in user. What is no colour counts as none. */
+/** The accent comes from the profile of the signed-in user. A value that is not a colour is ignored. */
 export function setWorkspaceAccent(color: unknown): void {
   const next = normalizeHex(color);
   if (next === workspaceAccent) return;
@@ -95,7 +95,7 @@ export function setWorkspaceAccent(color: unknown): void {
   tellListeners();
 }
 
-/** Before the first render, or the page would flash in the default colours. */
+/** Call this before the first render, or the page will flash in the default colours. */
 export function loadStoredTheme(): void {
   const stored = parseThemeFile(readStoredJson(THEME_KEY));
   theme = 'theme' in stored ? stored.theme : EMPTY_THEME;

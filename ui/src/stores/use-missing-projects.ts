@@ -7,7 +7,7 @@ function reasonOf(source: Source, hasV4Ended: boolean): string {
   return hasV4Ended ? 'Your v4 production session ended.' : 'Waiting for v4 production.';
 }
 
-/** Why the projects of a server are missing from the list, one sentence for each such server. */
+/** Why some projects are missing in the list, with one sentence for each server at fault. */
 export function useMissingProjects(): string[] {
   const projects = useWorkbench(state => state.projects);
   const unlisted = useWorkbench(state => state.unlisted);

@@ -7,14 +7,14 @@ import { useWorkbench } from './workbench.js';
 interface CurrentProject {
   project: ProjectDetail | null;
   error: string | null;
-  /** After an error. */
+  /** Tries again after an error. */
   retry: () => void;
 }
 
-/** The current project's own record; it and the error are null until the server has answered. */
+/** The current project's own record. It and the error are null until the server has answered. */
 export function useProject(): CurrentProject {
   const current = useWorkbench(state => state.project);
-  // Reloading the lists gives a new object for the same project. It stays in sight, and is read again if that had failed.
+  // Loading the lists again gives a new object for the same project. Its record is loaded again only if that has failed.
   const { value, error, reload } = useAnswer(
     current && (() => resolveProject(current.uniqId, current.source)),
     [current?.uniqId, current?.source],
@@ -23,16 +23,16 @@ export function useProject(): CurrentProject {
   return { project: value ?? null, error: error ?? null, retry: reload };
 }
 
-/** When all servers were asked last. */
+/** When all servers were last asked. */
 let listedAt = 0;
 
-/** The lists that are under way. */
+/** The requests for the servers' lists that are under way. */
 const listings = new Map<Source, Promise<void>>();
 
-/** The one that was used last on the desktop server. */
+/** The project that was last opened on the desktop server. */
 let latest: ProjectSummary | null = null;
 
-/** Without a current project the latest becomes it, or else the first, as soon as the desktop server has listed its own. */
+/** If there is no current project, chooses the last opened one, or else the first, as soon as the desktop server has sent its list. */
 function chooseProject(): void {
   const { project, projects, unlisted, setProject } = useWorkbench.getState();
   const next = latest ?? projects[0];
@@ -62,7 +62,7 @@ function refreshFrom(source: Source): Promise<void> {
   return listing;
 }
 
-/** Each server's projects show as soon as it has answered. Those of a server that does not answer stay. */
+/** The projects of each server are shown as soon as it has answered. If it does not answer, its earlier ones are kept. */
 export async function refreshProjects(servers: readonly Source[] = SOURCES): Promise<void> {
   if (servers === SOURCES) listedAt = Date.now();
   await Promise.all(servers.map(refreshFrom));

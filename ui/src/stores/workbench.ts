@@ -1,4 +1,4 @@
-// Which tabs are open and where, the current project, and what the details pane shows.
+// The open tabs and their arrangement, the current project, and what the details pane shows.
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { SOURCES } from '#contract/data.js';
@@ -11,35 +11,35 @@ import { persistedIn } from './stored-values.js';
 import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabKind, type TabParams } from './tabs.js';
 import { isTerminalRunning, killTabTerminalSessions, terminalOfProcess } from './terminal-sessions.js';
 
-/** An agent's session that the context pane goes on with in a terminal. */
+/** An agent's session that the details pane continues in a terminal. */
 export interface ResumeTarget {
   uuid: string;
-  /** The agent tool's own id of it. */
+  /** The agent tool's own id for the session. */
   resumeId: string;
   toolId: string;
   cli: string;
   cwd: string | null;
-  /** The process that has it open, if that has told. */
+  /** The process that has the session open, if known. */
   pid: number | null;
   title: string;
-  /** Whether the session still runs elsewhere, so that it has to be forked. */
+  /** Whether the session is still running elsewhere, so that it has to be forked. */
   fork: boolean;
 }
 
 export interface ResumedSession extends ResumeTarget {
-  /** The key of its terminal, which runs on while the details pane shows something else. */
+  /** The key of its terminal, which continues to run while the details pane shows something else. */
   sessionKey: string;
 }
 
 const resumeKey = (uuid: string, fork: boolean) => `resume:${uuid}${fork ? ':fork' : ''}`;
 
 /**
- * The details pane goes on with the program that it has started for the session, whatever it has shown since. For the lists, that
- * session is one that works, and they would fork it.
+ * Finds the terminal in which the details pane already runs this session, or a fork of it. To the lists, such a session is one
+ * that runs elsewhere, so without this check it would be forked again.
  */
 function resumed(target: ResumeTarget): ResumedSession {
   const { uuid, pid } = target;
-  // A fork is a session of its own, and only its process tells which terminal it runs in.
+  // A fork is a session of its own. Only its process leads to its terminal.
   const ownKey = pid && terminalOfProcess(pid);
   if (ownKey && ownKey.startsWith('resume:')) return { ...target, fork: false, sessionKey: ownKey };
   for (const fork of [false, true]) {
@@ -49,15 +49,15 @@ function resumed(target: ResumeTarget): ResumedSession {
   return { ...target, sessionKey: resumeKey(uuid, target.fork) };
 }
 
-/** A session that is resumed from them runs beside them. */
+/** The kinds of tabs from which a session can be resumed. The details pane shows it beside them. */
 export const RESUME_TAB_KINDS: readonly TabKind[] = ['agents', 'task', 'threads', 'board'];
 
 /** The part of the state that is stored and restored after a restart. */
 interface Saved {
-  /** In the order of the strip; never empty. */
+  /** In the order of the tab strip; never empty. */
   tabs: Tab[];
   activeTabId: string;
-  /** Shown beside the active tab. */
+  /** The tab that is shown beside the active one. */
   splitTabId: string | null;
   leftCollapsed: boolean;
   rightCollapsed: boolean;
@@ -65,37 +65,37 @@ interface Saved {
 }
 
 export interface Workbench extends Saved {
-  /** The desktop server's first. */
+  /** The projects of the desktop server come first. */
   projects: ProjectSummary[];
-  /** Servers whose projects are yet to come, or did not come when they were asked last. */
+  /** The servers whose projects are not loaded yet, or could not be loaded the last time. */
   unlisted: readonly Source[];
-  /** The task in the context pane. */
+  /** The task in the details pane. */
   quickTask: Pick<TaskDetail, 'id' | 'source'> | null;
   resumeTarget: ResumedSession | null;
 
   /**
-   * Activates the tab of this id, or adds it, and returns the id. An open tab keeps its title and params. What the user did not
-   * ask for opens in the background: in front, it would take what they are typing elsewhere.
+   * Activates the tab with this id, or adds it, and returns the id. A tab that is open already keeps its title and params. A tab
+   * that the user did not ask for opens in the background, so that it does not take the keyboard focus.
    */
   openTab: (tab: NewTab, options?: { inBackground?: boolean }) => string;
-  /** Ends its terminals too. */
+  /** Also ends the tab's terminals. */
   closeTab: (id: string) => void;
   activateTab: (id: string) => void;
   renameTab: (id: string, title: string) => void;
-  /** Lays the patch over the params; undefined clears one. */
+  /** Changes some of the params; undefined removes one. */
   updateTabParams: (id: string, patch: TabParams) => void;
   openInSplit: (id: string) => void;
   closeSplit: () => void;
   toggleLeft: () => void;
   toggleRight: () => void;
-  /** Takes the place of what the server had listed before. The current project goes only when its own server lacks it. */
+  /** Replaces the server's earlier list. If the current project is missing in its own server's list, there is none any more. */
   setProjects: (source: Source, listed: readonly ProjectSummary[]) => void;
-  /** What the server had listed before stays. */
+  /** Keeps the server's earlier list. */
   setUnlisted: (source: Source) => void;
   setProject: (project: ProjectSummary) => void;
-  /** A task opens the context pane; null leaves it as it is. */
+  /** A task opens the details pane; null does not close it. */
   setQuickTask: (task: Workbench['quickTask']) => void;
-  /** Each choice makes a new object, also of the same session: then the user wants to write to it again. */
+  /** Creates a new object even for the same session, so that its terminal gets the keyboard focus again. */
   setResumeTarget: (target: ResumeTarget | null) => void;
 }
 
@@ -131,7 +131,7 @@ function readProject(stored: unknown): ProjectSummary | null {
   return { uniqId, name, shortName: textOf(shortName), source: sourceOf(stored) };
 }
 
-/** Drops what has the wrong form, and only that: one foreign value would otherwise break every start. */
+/** Drops only the values with the wrong form. One of them could otherwise break every start. */
 function restored(stored: unknown): Saved {
   const { tabs, activeTabId, splitTabId, leftCollapsed, rightCollapsed, project } = recordOf(stored);
   const readable = listOf(tabs).flatMap(tab => readTab(tab) ?? []);
@@ -189,7 +189,7 @@ export const useWorkbench = create<Workbench>()(
 
       activateTab(id) {
         const { tabs, splitTabId } = get();
-        if (!tabs.some(tab => tab.id === id)) return; // a toast may offer a tab that has been closed since
+        if (!tabs.some(tab => tab.id === id)) return; // a message may offer a tab that was closed meanwhile
         set({ activeTabId: id, splitTabId: splitTabId === id ? null : splitTabId });
       },
       renameTab: (id, title) => set(({ tabs }) => ({ tabs: tabs.map(tab => (tab.id === id ? { ...tab, title } : tab)) })),
@@ -238,11 +238,11 @@ export const useWorkbench = create<Workbench>()(
   ),
 );
 
-/** Closes the tabs of agents that nobody has asked for or looked at, where these may go. */
+/** Closes the tabs of agents that the user has neither started nor looked at, if `mayGo` allows it. */
 export function closeUnseenRuns(mayGo: (run: Tab<'terminal'>) => boolean): void {
   for (const tab of useWorkbench.getState().tabs) {
     if (tab.kind !== 'terminal' || !tab.params?.unseenRun || !mayGo(tab)) continue;
-    // Another tab would come to lie under the next click. The next run closes them.
+    // The next click would hit another tab, so these are left for the next call.
     if (document.querySelector('[role="tablist"]:hover, [data-opens-tabs]:hover')) return;
     useWorkbench.getState().closeTab(tab.id);
   }
@@ -251,7 +251,7 @@ export function closeUnseenRuns(mayGo: (run: Tab<'terminal'>) => boolean): void 
 // These agents have ended with the app. Their tabs would start new ones.
 closeUnseenRuns(() => true);
 
-/** Brings a terminal tab to the front, and gives its agent the keyboard. */
+/** Brings a terminal tab to the front, and gives its agent the keyboard focus. */
 export function showAgent(tabId: string): void {
   useWorkbench.getState().activateTab(tabId);
   tellPage('qv:agent-shown', tabId);
@@ -263,7 +263,7 @@ export function tabOfProcess(pid: unknown): Tab | undefined {
   return terminal ? useWorkbench.getState().tabs.find(({ id }) => `${terminal}::`.startsWith(`${id}::`)) : undefined;
 }
 
-/** Brings that tab to the front. False when there is none. */
+/** Brings this tab to the front. False if there is none. */
 export function showProcess(pid: unknown): boolean {
   const tab = tabOfProcess(pid);
   if (!tab) return false;
@@ -271,7 +271,7 @@ export function showProcess(pid: unknown): boolean {
   return true;
 }
 
-/** The server of a project. Undefined for one that no server has listed yet: none is ever guessed. */
+/** The server of a project. Undefined if no server has listed the project yet, since a guess could be wrong. */
 export const sourceOfProject =
   (uniqId: string | null | undefined) =>
   ({ project, projects }: Pick<Workbench, 'project' | 'projects'>): Source | undefined =>
@@ -283,6 +283,6 @@ export const isKindInSight = (kind: Tab['kind']): boolean => {
   return tabs.some(tab => tab.kind === kind && (tab.id === activeTabId || tab.id === splitTabId));
 };
 
-/** Whether the details pane shows the resumed session, if there is one and the pane is open. */
+/** Whether the active tab allows the details pane to show the resumed session. */
 export const isResumeShown = ({ tabs, activeTabId }: Pick<Workbench, 'tabs' | 'activeTabId'>): boolean =>
   tabs.some(({ id, kind }) => id === activeTabId && RESUME_TAB_KINDS.includes(kind));

@@ -1,11 +1,11 @@
-// What an event of a turn changes in its chat.
+// Applies an event of a turn to its chat.
 import type { ChatUsage, TurnEvent } from '#contract/chat.js';
 import type { ChatMessage, HomeChat, MessagePart, ToolPart } from './records.js';
 
 const expirePendingPrompts = (parts: readonly MessagePart[]): MessagePart[] =>
   parts.map(part => (part.kind === 'prompt' && part.state === 'pending' ? { ...part, state: 'expired' } : part));
 
-/** The message once no turn stands behind it any more. */
+/** The message after its turn has ended. */
 export const settled = (message: ChatMessage): ChatMessage => ({
   ...message,
   parts: expirePendingPrompts(message.parts),
@@ -46,7 +46,7 @@ function reduceChatMessage(message: ChatMessage, event: TurnEvent, now: string):
       return { ...message, parts: [...parts, { kind: 'prompt', id: promptId, prompt, state: 'pending' }], thinking: false };
     }
     case 'prompt-closed': {
-      // An agent may use an id again once its card is closed, so only a card that waits can be meant.
+      // An agent may use an id again once its card has closed, so this means the card that is open.
       const close = (part: MessagePart): MessagePart =>
         part.kind === 'prompt' && part.id === event.promptId && part.state === 'pending'
           ? { ...part, state: event.outcome, answer: event.answer }
@@ -78,7 +78,7 @@ export function applyChatEvent(chat: HomeChat, event: TurnEvent, now: string): H
   if (event.type === 'done') {
     next.running = false;
     if (!event.ok) {
-      // A session that could not be forked is given up: the next turn starts a new one from the seed.
+      // If a session could not be forked, the next turn starts a new one from the seed.
       next.forkFrom = undefined;
       next.queuePaused ||= chat.queue.length > 0;
     }

@@ -1,4 +1,4 @@
-// Chats outlive the page. Each message has a key of its own, so that a reply that streams into a long thread costs little to save.
+// Stores the chats. Each message has its own key, so that saving a reply that is being written costs little in a long thread.
 import { listOf, recordOf, textOf } from '#contract/values.js';
 import { CHATS_KEY } from '../own-values.js';
 import { readStoredJson, writeStored, writeStoredJson } from '../stored-values.js';
@@ -11,7 +11,7 @@ const CHAT_SAVE_DELAY_MS = 750;
 const keyOf = (chatId: string) => `${CHATS_KEY} ${chatId}`;
 const messageKeyOf = (chatId: string, messageId: string) => `${keyOf(chatId)} ${messageId}`;
 
-/** By their ids. Chats and messages are replaced when they change, so only the changed ones have to be turned into text again. */
+/** The chats that were saved last, by id. Only chats and messages that have been replaced since are converted to text again. */
 const saved = new Map<string, HomeChat>();
 
 export function loadChats(): HomeChat[] {
@@ -50,7 +50,7 @@ function removeChat(chatId: string): void {
 
 export type ChatSaver = ReturnType<typeof createChatSaver>;
 
-/** Writes whatever `currentChats` answers at the moment of the write. */
+/** Writes the result of `currentChats` at the time of the save. */
 export function createChatSaver(currentChats: () => readonly HomeChat[]) {
   let scheduled: ReturnType<typeof setTimeout> | undefined;
 
@@ -66,7 +66,7 @@ export function createChatSaver(currentChats: () => readonly HomeChat[]) {
 
   return {
     saveChats,
-    /** Later changes ride along and do not push the save back, or a long reply would never be saved. */
+    /** A later change does not delay the save. Otherwise a long reply would never be saved. */
     scheduleSaveChats(): void {
       scheduled ??= setTimeout(saveChats, CHAT_SAVE_DELAY_MS);
     },

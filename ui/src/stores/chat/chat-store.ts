@@ -1,4 +1,4 @@
-// What the Home chat's store holds and can do, and how its parts change a thread.
+// The state and the actions of the Home chat's store, and how its parts change a thread.
 import { agentHas, type AgentWith } from '#contract/agent-tools.js';
 import type {
   AgentCommand,
@@ -17,7 +17,7 @@ import type { ChatSaver } from './chat-storage.js';
 import { MAX_CHATS, type ChatPrefs, type EffortChoice, type HomeChat } from './records.js';
 import type { ChatProject } from './start-turn.js';
 
-/** Why an action did nothing, as one sentence for the user; null when it went through. */
+/** Why an action did nothing, as a sentence for the user; null if it succeeded. */
 export type Refusal = string | null;
 
 /** What the user has chosen for the next message. */
@@ -25,7 +25,7 @@ export interface ChoiceActions {
   setAgent: (cli: ChatCli, model: string) => void;
   setEffort: (effort: EffortChoice) => void;
   setAccess: (access: ChatAccess) => void;
-  /** For the open thread too, whose conversation it gets. An empty id goes back to the agent's own login. */
+  /** Also applies to the open thread, whose conversation that account gets. An empty id stands for the agent's own login. */
   setAccount: (agent: AgentWith<'accountVariable'>, accountId: string) => void;
 }
 
@@ -35,7 +35,7 @@ export interface ThreadActions {
   remove: (chatId: string) => void;
   forkChat: (chatId: string, messageId: string) => Refusal;
   handoff: (chatId: string, cli: ChatCli) => Refusal;
-  /** Answers the id of the new side chat. */
+  /** Returns the id of the new side chat. */
   openSide: (chatId: string) => string | null;
 }
 
@@ -44,7 +44,7 @@ export interface TurnActions {
   send: (text: string, project: ChatProject | null, images?: ChatImage[], context?: ChatContext[]) => Refusal;
   /** Sends a message to any chat, with that chat's own agent and model. */
   sendTo: (chatId: string, text: string) => void;
-  /** Stops the active chat's turn and holds back its follow-ups. */
+  /** Stops the active chat's turn. Its follow-ups wait. */
   stop: () => void;
   stopChat: (chatId: string) => void;
   answerPrompt: (chatId: string, promptId: string, answer: PromptAnswer) => Promise<void>;
@@ -54,18 +54,18 @@ export interface TurnActions {
 export interface FollowUpActions {
   enqueue: (text: string, images?: ChatImage[], context?: ChatContext[]) => Refusal;
   editQueued: (chatId: string, itemId: string, text: string) => void;
-  /** Keeps a follow-up from being sent while the user edits it. Null lets it go. */
+  /** Keeps a follow-up from being sent while the user edits it. Null ends this. */
   holdQueued: (chatId: string, itemId: string | null) => void;
   removeQueued: (chatId: string, itemId: string) => void;
   resumeQueue: (chatId: string) => void;
 }
 
 export interface HomeChatStore extends ChatPrefs, ChoiceActions, ThreadActions, TurnActions, FollowUpActions {
-  /** The one that was started or made last comes first. */
+  /** The chat that was last started or created comes first. */
   chats: readonly HomeChat[];
   /** The id of the open chat. Null shows the empty Home screen. */
   activeId: string | null;
-  /** What the agents have reported since the page loaded. */
+  /** The models that the agents have reported since the page was loaded. */
   acpModels: Partial<Record<ChatCli, ChatModel[]>>;
   acpCommands: Partial<Record<ChatCli, AgentCommand[]>>;
 }
@@ -73,7 +73,7 @@ export interface HomeChatStore extends ChatPrefs, ChoiceActions, ThreadActions, 
 export const findChat = ({ chats }: Pick<HomeChatStore, 'chats'>, chatId: string | null): HomeChat | undefined =>
   chats.find(chat => chat.id === chatId);
 
-/** The saved account for an agent's next message, or the empty text. A thread keeps its own; others have the one chosen last. */
+/** The saved account for an agent's next message, or the empty text. A thread keeps its own; others use the last chosen one. */
 export function accountFor({ accounts, chats, activeId }: HomeChatStore, cli: ChatCli): string {
   const open = findChat({ chats }, activeId);
   const ofThread = open?.cli === cli ? open.account : undefined;
@@ -81,7 +81,7 @@ export function accountFor({ accounts, chats, activeId }: HomeChatStore, cli: Ch
   return ofThread ?? chosen ?? '';
 }
 
-/** An agent is at work there, or the user has written something that none has got. */
+/** An agent is working in the chat, or the user has written something that was not sent yet. */
 const isInUse = ({ id, running, queue }: HomeChat) => running || queue.length > 0 || hasDraftsOf(`thread ${id}`);
 
 type Get = () => HomeChatStore;
@@ -100,11 +100,11 @@ export function createChatStore(get: Get, set: Set, saver: ChatSaver) {
       set(({ chats }) => ({ chats: chats.map(chat => (chat.id === chatId ? { ...chat, ...patchOf(chat) } : chat)) }));
       save();
     },
-    /** Moves a chat to the top of the list, or adds a new one there. The last one that is neither open nor in use goes for it. */
+    /** Moves a chat to the top, or adds a new one there. If there are too many, the last one goes that is neither open nor in use. */
     putFirst(first: HomeChat): void {
       const { chats, activeId } = get();
       const all = [first, ...chats.filter(chat => chat.id !== first.id)];
-      const stored = all.filter(chat => !chat.side); // a side chat takes no place
+      const stored = all.filter(chat => !chat.side); // side chats do not count
       const canGo = (chat: HomeChat) => chat !== first && chat.id !== activeId && !isInUse(chat);
       const dropped = stored.length > MAX_CHATS && stored.findLast(canGo);
       set({ chats: all.filter(chat => chat !== dropped) });

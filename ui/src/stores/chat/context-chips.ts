@@ -1,4 +1,4 @@
-// What other screens have picked for the next message of the thread that is open on Home.
+// What the user has picked on other screens for the next message of the open thread on Home.
 import { draftOf, useDraft, writeDraft } from '../drafts.js';
 import { useHomeChat } from './home-chat.js';
 import type { ContextChip } from './records.js';
@@ -6,7 +6,7 @@ import { contextDraft } from './thread-drafts.js';
 
 const NONE: readonly ContextChip[] = [];
 
-/** In the order in which they were added. The limits on their number and length count only when the message is sent. */
+/** In the order in which they were added. Their number and length are limited only when the message is sent. */
 export const useContextChips = () => useDraft(contextDraft(useHomeChat(({ activeId }) => activeId)), NONE);
 
 export const contextChips = (): readonly ContextChip[] =>

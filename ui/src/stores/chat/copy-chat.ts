@@ -1,4 +1,4 @@
-// New chats that go on from an existing one. The original stays as it is.
+// Creates chats that continue an existing one, which does not change.
 import { agentHas, agentName } from '#contract/agent-tools.js';
 import type { ChatCli } from '#contract/chat.js';
 import { cut } from '#contract/text.js';
@@ -28,11 +28,11 @@ function copyChat(source: HomeChat, title: string, messages = source.messages): 
   };
 }
 
-/** Copies the chat up to the user's message at `index` and the reply to it. */
+/** Copies the chat up to the user's message at `index` and the reply to that. */
 export function forkOf(source: HomeChat, index: number): HomeChat {
   const end = index + (source.messages[index + 1]?.role === 'assistant' ? 2 : 1);
   const fork = copyChat(source, `${source.title} (fork)`, source.messages.slice(0, end));
-  // A session can only be forked from its end.
+  // A session can be forked only from its end.
   const forksSession = agentHas(source.cli, 'forks') && end === source.messages.length;
   return forksSession && source.sessionId ? { ...fork, forkFrom: source.sessionId } : fork;
 }
@@ -44,7 +44,7 @@ export const handoffOf = (source: HomeChat, cli: ChatCli): HomeChat => ({
   account: undefined,
 });
 
-/** A side chat knows the conversation through its seed, but shows none of it. */
+/** A side chat gets the conversation as its seed, but does not show it. */
 export const sideChatOf = (source: HomeChat): HomeChat => ({
   ...copyChat(source, `Side chat: ${source.title}`),
   messages: [],

@@ -1,4 +1,4 @@
-// What the user writes while a reply runs waits in the chat's queue, and goes out by itself once the reply has ended.
+// Messages that the user writes during a reply. They wait in the chat's queue, and are sent when the reply has ended.
 import { agentHas, agentName } from '#contract/agent-tools.js';
 import { toast } from '../../kit/toaster.js';
 import { discardDraft, draftOf } from '../drafts.js';
@@ -16,8 +16,8 @@ export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: Run
   let heldId: string | null = null;
 
   /**
-   * All at once, also one that the user has begun to change, and before the queue goes on. Later the text would arrive while the
-   * user writes the next message.
+   * Returns follow-ups without their images to the message box. That happens for all of them at once, before the queue continues:
+   * later, the user may already be writing the next message.
    */
   function takeBackWithoutImages(chatId: string): void {
     const lost = chatOf(chatId)?.queue.filter(({ imagesLost }) => imagesLost) ?? [];
@@ -35,7 +35,7 @@ export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: Run
     const chat = chatOf(chatId);
     const [next, ...queue] = chat?.queue ?? [];
     if (!chat || !next || chat.running || chat.queuePaused || next.id === heldId) return;
-    // The user has left in the middle of a change. Neither that half is sent, nor the text that was to be replaced.
+    // The user has left while editing this follow-up. Neither the half-written text is sent, nor the old one.
     if (draftOf(followUpDraft(chatId, next.id))) return change(chatId, () => ({ queuePaused: true }));
     const problem = loginProblem(chat.account ?? '');
     if (problem) {

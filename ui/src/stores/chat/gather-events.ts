@@ -1,9 +1,9 @@
 import type { ChatEvent } from '#contract/chat.js';
 
-/** These events can come many times a second. Any other may need the user, or end something. */
+/** These events can come many times a second. All others may need the user, or end something. */
 export const FREQUENT_EVENTS: readonly ChatEvent['type'][] = ['text', 'thinking', 'tool', 'usage', 'notice'];
 
-/** A reader sees no difference, and a long reply has the time to be drawn before its next piece interrupts that. */
+/** Too short for a reader to notice, and long enough for a long reply to be drawn before its next piece arrives. */
 const TOGETHER_MS = 60;
 
 function add(events: ChatEvent[], event: ChatEvent): void {
@@ -13,12 +13,15 @@ function add(events: ChatEvent[], event: ChatEvent): void {
   else events.push(event);
 }
 
-/** Hands events on in their order. Frequent ones that follow each other fast go together, which draws the page once, but for the first. */
+/**
+ * Passes events on in their order. The first frequent one goes at once, and those that follow quickly go together, so that the
+ * page is drawn less often.
+ */
 export function gatherEvents(apply: (event: ChatEvent) => void) {
-  /** For each chat that has just got a frequent event: what has come since, and when it is handed on. */
+  /** For each chat that has just got a frequent event: the events since then, and the timer that passes them on. */
   const waiting = new Map<string, { events: ChatEvent[]; hasText: boolean; timer: ReturnType<typeof setTimeout> }>();
 
-  /** Answers whether there was anything. */
+  /** Returns whether there were any events. */
   function handOn(chatId: string): boolean {
     const { events = [], timer } = waiting.get(chatId) ?? {};
     clearTimeout(timer);
@@ -38,7 +41,7 @@ export function gatherEvents(apply: (event: ChatEvent) => void) {
     const { chatId, type } = event;
     const isFrequent = FREQUENT_EVENTS.includes(type);
     const gathered = waiting.get(chatId);
-    const isFirstText = type === 'text' && !gathered?.hasText; // the user has waited for it long enough
+    const isFirstText = type === 'text' && !gathered?.hasText; // the user has waited for this
     if (gathered && isFrequent && !isFirstText) return add(gathered.events, event);
     handOn(chatId);
     apply(event);

@@ -68,7 +68,7 @@ test('a chat resumes its session in its own project, until another agent is chos
 
 test.each([
   ['/new task: fix the login', 'The user writes: /new task: fix the login'],
-  ['/review the login task', 'The user writes: /review the login task'], // the menu's own command hides the agent's
+  ['/review the login task', 'The user writes: /review the login task'], // the menu's own command comes before the agent's
   ['/docs please', 'The user writes: /docs please'],
   ['/docs', '/docs'],
   ['/goal ship it', '/goal ship it'],
@@ -137,7 +137,7 @@ test('a restart stops the turn and expires its card, and a follow-up whose image
   });
   writeDraft(followUpDraft(active().id, active().queue[1]!.id), 'look here', 'look');
   store().resumeQueue(active().id);
-  // Also the one that is not next: its text would else arrive while the user writes.
+  // This includes the follow-up that is not next. Otherwise its text would appear while the user is writing.
   expect(active().queue).toEqual([]);
   expect(draftOf(messageDraft(active().id))?.value).toBe('By the way\n\nlook here');
   expect(contextChips()).toMatchObject(context);
@@ -153,7 +153,7 @@ test('a fork of the end resumes the session as a fork; other copies send the tra
   expect(firstRequestAfter(store().forkChat(id, messages[2]!.id))).toMatchObject({
     resume: 'session-1',
     fork: true,
-    history: expect.stringMatching(/About two$/), // for the case that the session is gone
+    history: expect.stringMatching(/About two$/), // in case the session no longer exists
   });
   expect(firstRequestAfter(store().forkChat(id, messages[0]!.id))).toMatchObject({
     resume: undefined,
@@ -211,7 +211,7 @@ test('a thread keeps its login whatever was looked at since, and never gives its
 
   useAgentAccounts.setState({ accounts: accounts.slice(1) });
   expect(store().send('more', null)).toBe('The chosen login was removed. Choose another one in the Account menu.');
-  store().newChat(); // it has only been looked at, so this one begins under the login that was chosen last
+  store().newChat(); // the thread was only opened, so a new one uses the login that was chosen last
   exchange('new');
   expect(sent.at(-1)!.account).toBe('home');
   store().select(work);

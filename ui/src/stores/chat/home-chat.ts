@@ -1,4 +1,4 @@
-// The Home chat: every thread, the choices for the next message, and the turns that run.
+// The Home chat: all threads, the choices for the next message, and the running turns.
 import { create } from 'zustand';
 import { useWorkbench } from '../workbench.js';
 import { createChatSaver, loadChatPrefs, loadChats, saveChatPrefs } from './chat-storage.js';
@@ -45,16 +45,16 @@ export const useHomeChat = create<HomeChatStore>()((set, get) => {
   };
 });
 
-/** Writes what has streamed in since the last save; for the end of the page. */
+/** Saves what has been written since the last save. Call this when the page ends. */
 export const { flushChats } = saver;
 
-/** Call it once the stored chats are the signed-in person's. Those that they have begun before that stay on top. */
+/** Call this once the stored chats are those of the signed-in user. Chats that were begun before that stay at the top. */
 export function addStoredChats(): void {
   useHomeChat.setState(({ chats }) => ({ chats: [...chats, ...loadChats().filter(({ id }) => !findChat({ chats }, id))] }));
   saver.saveChats();
 }
 
-/** Brings the Home tab to the front, and in it that chat if it still exists. */
+/** Brings the Home tab to the front, and opens that chat if it still exists. */
 export function openHomeChat(chatId?: string): void {
   useWorkbench.getState().openTab({ kind: 'home' });
   const store = useHomeChat.getState();

@@ -1,4 +1,4 @@
-// The chats and choices of earlier runs. Whatever has the wrong form is dropped, and nothing else with it.
+// Reads the chats and choices of earlier runs. Only values with the wrong form are dropped.
 import { ACCOUNT_ID_PATTERN } from '#contract/accounts.js';
 import { agentHas } from '#contract/agent-tools.js';
 import {
@@ -64,7 +64,7 @@ function readMessage(stored: unknown): ChatMessage | undefined {
     role,
     parts: listOf(parts).filter(isPart),
     at: textOf(at),
-    // The turn has ended with the page, and half an answer would pass for a whole one.
+    // The turn has ended with the page. Without this, half an answer would look complete.
     error: pending === true ? STOPPED : textOf(error) || null,
     costUsd: numberOf(costUsd),
     doneAt: textOf(doneAt) || undefined,
@@ -117,7 +117,7 @@ export function readChat(stored: unknown): HomeChat | undefined {
     updatedAt: textOf(chat['updatedAt']),
     messages: messages.flatMap(message => readMessage(message) ?? []),
     queue,
-    // Nothing is sent after a restart until the user says so.
+    // After a restart, nothing is sent until the user says so.
     queuePaused: queue.length > 0,
     usage: isRecord(usage) ? readUsage(usage) : undefined,
     seed: textOf(chat['seed']) || undefined,

@@ -1,4 +1,4 @@
-// What the Home chat keeps: its threads, their messages and the choices for the next message.
+// The records of the Home chat: its threads, their messages and the choices for the next message.
 import type { AgentWith } from '#contract/agent-tools.js';
 import type {
   ChatAccess,
@@ -19,7 +19,7 @@ export const MAX_TITLE_CHARS = 60;
 export const MAX_CHAT_MESSAGES = 200;
 export const MAX_QUEUED = 10;
 
-/** An empty choice leaves the effort to the agent. */
+/** If it is empty, the agent chooses the effort. */
 export type EffortChoice = ChatEffort | '';
 
 export interface ChatPrefs {
@@ -28,7 +28,7 @@ export interface ChatPrefs {
   model: string;
   effort: EffortChoice;
   access: ChatAccess;
-  /** The saved account that an agent runs under; without an entry it uses its own login. */
+  /** The saved account of each agent. Without an entry, the agent uses its own login. */
   accounts: Partial<Record<AgentWith<'accountVariable'>, string>>;
 }
 
@@ -55,7 +55,7 @@ export interface QuestionPrompt {
   questions: PromptQuestion[];
 }
 
-/** A card: the agent asks for permission or puts a question. */
+/** A card by which the agent asks for a permission, or asks a question. */
 export interface PromptPart {
   kind: 'prompt';
   id: string;
@@ -70,11 +70,11 @@ export interface ChatMessage {
   id: string;
   role: 'user' | 'assistant';
   parts: readonly MessagePart[];
-  /** When the turn started; ISO time, as all times here. */
+  /** When the turn started, as an ISO time, like all times here. */
   at: string;
   /** This is the reply of the running turn. */
   pending?: boolean;
-  /** The agent is reasoning and has written nothing since. */
+  /** The agent is thinking, and has written nothing since. */
   thinking?: boolean;
   error?: string | null;
   /** Claude Code reports the total of the whole session, so the costs of turns must not be added up. */
@@ -82,7 +82,7 @@ export interface ChatMessage {
   doneAt?: string | undefined;
 }
 
-/** What another screen has picked for the next message. */
+/** Something that the user has picked on another screen for the next message. */
 export interface ContextChip {
   id: string;
   source: ContextSource;
@@ -90,12 +90,12 @@ export interface ContextChip {
   text: string;
 }
 
-/** A follow-up that waits for the running reply, with the choices of the moment when it was queued. */
+/** A message that waits for the end of the running reply, with the choices that were made when it was written. */
 export interface QueuedMessage {
   id: string;
   text: string;
   imageCount: number;
-  /** Images are never stored, so a restart loses them. */
+  /** Images are never stored, so they are lost at a restart. */
   images?: ChatImage[] | undefined;
   imagesLost?: boolean;
   context?: ChatContext[] | undefined;
@@ -110,11 +110,11 @@ export interface HomeChat {
   model: string;
   projectUniqId: string | null;
   projectName: string | null;
-  /** Chats of earlier versions have none, and go by their project. */
+  /** Chats of earlier versions have none. For them, the project's server is used. */
   projectSource: Source | null;
-  /** The login under which its agent runs, which a look at another thread must not change. Empty for the agent's own. */
+  /** The login of the thread's agent. Opening another thread must not change it. Empty for the agent's own login. */
   account?: string | undefined;
-  /** The agent's own session, which the next turn resumes. */
+  /** The agent's own session, which the next turn continues. */
   sessionId: string | null;
   running: boolean;
   updatedAt: string;
@@ -123,7 +123,7 @@ export interface HomeChat {
   queue: readonly QueuedMessage[];
   queuePaused: boolean;
   usage?: ChatUsage | undefined;
-  /** The transcript that a copied chat sends along until it has a session of its own. */
+  /** The conversation that a copied chat sends along until it has a session of its own. */
   seed?: string | undefined;
   /** The Claude Code session that the next turn forks. */
   forkFrom?: string | undefined;
@@ -131,5 +131,5 @@ export interface HomeChat {
   side?: boolean;
 }
 
-/** Names chats, messages and queued follow-ups. */
+/** Returns an id for a chat, a message or a follow-up. */
 export const newChatId = (): string => crypto.randomUUID().replaceAll('-', '').slice(0, 20);

@@ -1,4 +1,4 @@
-// What a "/" at the start of a message offers.
+// The commands that the user can choose after typing "/" at the start of a message.
 import { CHAT_EFFORTS, type AgentCommand, type ChatAccess } from '#contract/chat.js';
 
 const REF_PLACEHOLDER = '{ref}';
@@ -7,11 +7,11 @@ const SLASH_COMMAND_PATTERN = /^\/(\S+)(?:\s+([\s\S]*))?$/;
 
 export type CommandAction = 'new' | 'model' | 'effort' | ChatAccess;
 
-/** It either acts at once, or fills the box with its template. */
+/** A command either acts at once, or puts its template into the message box. */
 type SlashCommand = {
   name: string;
   description: string;
-  /** Only a command that has one takes an argument. */
+  /** Describes the argument. Commands without this take none. */
   usage?: string | null;
   options?: readonly string[];
 } & ({ action: CommandAction } | { template: string });
@@ -63,7 +63,7 @@ const SLASH_COMMANDS: readonly SlashCommand[] = [
 
 export interface CommandCall {
   command: SlashCommand;
-  /** Empty for none. */
+  /** Empty if there is none. */
   arg: string;
 }
 interface CommandItem extends CommandCall {
@@ -74,7 +74,7 @@ interface CommandItem extends CommandCall {
 
 const builtIn = (name: string) => SLASH_COMMANDS.find(command => command.name === name.toLowerCase());
 
-/** It reaches the agent as the text of a message. */
+/** The agent gets such a command as the text of a message. */
 const fromAgent = ({ name, description, hint }: AgentCommand): SlashCommand => ({
   name,
   description: description || 'Agent command',
@@ -89,7 +89,7 @@ function optionItems(command: SlashCommand, begun: string): CommandItem[] {
     .map(arg => ({ key: `${name}:${arg}`, label: `/${name} ${arg}`, description, command, arg }));
 }
 
-/** Empty when the text is not the beginning of a command. */
+/** Empty if the text is not the beginning of a command. */
 export function slashCommandMatches(text: string, agentCommands: readonly AgentCommand[] = []): CommandItem[] {
   const [, prefix, second] = SLASH_MENU_PATTERN.exec(text) ?? [];
   if (prefix === undefined) return [];
@@ -112,7 +112,7 @@ export function parseSlashCommand(text: string): CommandCall | null {
   return command && (command.usage || !arg) ? { command, arg } : null;
 }
 
-/** An agent takes "/new task: …" for a command of its own, and empties its memory. With more words only a command of the menu is one. */
+/** Agents take "/new task: …" for their own command, and clear their memory. With more text, only the menu's commands count. */
 export function textForAgent(text: string, agentCommands: readonly AgentCommand[] = []): string {
   const [, name = '', more] = SLASH_COMMAND_PATTERN.exec(text.trim()) ?? [];
   const takesMore = !builtIn(name) && agentCommands.some(command => command.name === name && command.hint !== null);

@@ -1,4 +1,4 @@
-// A message of the user becomes the start of a turn: the chat with its two new messages, and the request to the agent.
+// Starts a turn from a message of the user: returns the chat with its two new messages, and the request to the agent.
 import { counted } from '#contract/counted.js';
 import { agentHas } from '#contract/agent-tools.js';
 import {
@@ -22,7 +22,7 @@ export interface TurnInput {
   text: string;
   images?: ChatImage[] | undefined;
   context?: ChatContext[] | undefined;
-  /** This project counts only for a chat that has none of its own. */
+  /** Used only if the chat has no project of its own. */
   project?: ChatProject | null | undefined;
 }
 
@@ -31,11 +31,11 @@ export interface TurnChoices {
   model: string;
   effort: EffortChoice;
   access: ChatAccess;
-  /** The id of a saved account. The empty text stands for the agent's own login. */
+  /** The id of a saved account; empty for the agent's own login. */
   account: string;
 }
 
-/** The images and the context are not kept in the transcript, so the message says that they were there. */
+/** Images and context are not stored with the messages, so the text mentions them. */
 function shownText({ text, images = [], context = [] }: TurnInput): string {
   const imageLine = images.length > 0 && `[${counted(images.length, 'image')} attached]`;
   const contextLine = context.length > 0 && `[Context: ${context.map(item => item.label).join(', ')}]`;
@@ -61,7 +61,7 @@ function emptyChat({ text, images, context, project }: TurnInput, { cli, model }
   };
 }
 
-/** The agent may fail before it opens a session, and the next one has to know what the user has said to the first. */
+/** The agent may fail before it opens a session. The next one then has to know what the user wrote. */
 const withMessage = (seed: string | undefined, added: ChatMessage[]) =>
   cutStart([seed, transcriptSeed(added)].filter(Boolean).join('\n\n'), MAX_HISTORY_CHARS);
 
@@ -75,7 +75,7 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
   ];
   const chat: HomeChat = {
     ...before,
-    // One agent cannot go on with the session of another, whose context says nothing of its own.
+    // An agent cannot continue another agent's session, and that session's usage says nothing about its own.
     ...(before.cli !== cli && { sessionId: null, forkFrom: undefined, usage: undefined }),
     cli,
     model,
@@ -86,7 +86,7 @@ export function startTurn(existing: HomeChat | undefined, input: TurnInput, choi
   };
 
   const resume = chat.sessionId ?? chat.forkFrom;
-  // The session may be gone. A thread that has not stored under which login it ran gives its text to none unasked.
+  // The session may no longer exist. A thread that does not know its login does not send its text without asking.
   const hasLogin = before.account !== undefined || !agentHas(cli, 'accountVariable');
   const history = chat.seed ?? (resume && hasLogin ? transcriptSeed(before.messages) : undefined);
   const { projectUniqId, projectName, projectSource } = chat;

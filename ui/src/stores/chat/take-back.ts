@@ -7,7 +7,7 @@ function addTo<T>(key: string, untouched: T, add: (before: T) => T): void {
   writeDraft(key, add(before), untouched);
 }
 
-/** What follow-ups say and their context go back into the thread's message box, after what stands there. */
+/** Adds the text and the context of follow-ups to the thread's message box, after what is there. */
 export function takeBackIntoMessage(chatId: string, items: readonly QueuedMessage[]): void {
   const texts = items.map(({ text }) => text);
   const chips = items

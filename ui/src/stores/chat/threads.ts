@@ -1,4 +1,4 @@
-// The Home chat's threads: which one is open, and the new ones that go on from another.
+// The Home chat's threads: which one is open, and new ones that continue another.
 import { discardDraftsOf } from '../drafts.js';
 import { reportFailure, type ChatStore, type Refusal, type ThreadActions } from './chat-store.js';
 import { forkOf, handoffOf, sideChatOf } from './copy-chat.js';

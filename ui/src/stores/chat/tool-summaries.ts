@@ -1,16 +1,16 @@
-// Tool calls in words, for the timeline and for the transcript that a copied chat takes along.
+// Describes tool calls in words, for the timeline and for the conversation in a copied chat.
 import { BRIDGE_TOOL_PREFIX } from '#contract/chat.js';
 import { cut } from '#contract/text.js';
 import { verbOf, type VerbForms } from '#contract/tool-verbs.js';
 import { recordOf } from '#contract/values.js';
 import type { ToolPart } from './records.js';
 
-/** Claude Code's look-up of tools tells the user nothing, and its questions show as cards. */
+/** Claude Code's search for tools means nothing to the user, and its questions are shown as cards. */
 const HIDDEN_TOOLS: readonly string[] = ['ToolSearch', 'AskUserQuestion'];
 const MAX_SUBJECT_CHARS = 140;
 const MIN_GROUP_CALLS = 3;
 
-/** For the agents' own tool "shell" and for all others. */
+/** Used for the agents' own tool "shell", and for all unknown tools. */
 const SHELL_FORMS: VerbForms = ['Run', 'Running', 'Ran'];
 const OTHER_FORMS: VerbForms = ['Use', 'Using', 'Used'];
 
@@ -51,7 +51,7 @@ const OWN_TOOLS = new Map<string, keyof typeof TOOL_KIND_WORDS>([
 
 const withoutPrefix = (text: string, prefix: string) => (text.startsWith(prefix) ? text.slice(prefix.length) : text);
 
-/** A tool's name without what the agents put before the names of the bridge's tools. */
+/** The name of a tool without the prefix that agents add to the bridge's tools. */
 export const normalizeToolName = (name: string): string => withoutPrefix(withoutPrefix(name, BRIDGE_TOOL_PREFIX), 'quorvel_');
 
 /** What a card asks permission for: "create task", or the name of the agent's own tool. */
@@ -68,13 +68,13 @@ function wordsOf(name: string): { forms: VerbForms; noun: string } {
   return { forms, noun: TOOL_NOUNS.get(plain) ?? rest.join(' ') };
 }
 
-/** What the call is about, as far as a person could recognise it; empty when its input does not tell. */
+/** The subject of a call, as far as the user would recognise it; empty if the input does not contain any. */
 function toolCallSubject(input: unknown): string {
   const values = SUBJECT_FIELDS.map(field => String(recordOf(input)[field] ?? ''));
   return cut(values.find(value => value && !ID_VALUE_PATTERN.test(value)) ?? '', MAX_SUBJECT_CHARS);
 }
 
-/** "Created task: Fix login" */
+/** Returns, for example, "Created task: Fix login". */
 export function toolCallLabel({ name, input, status }: ToolPart): string {
   const { forms, noun } = wordsOf(name);
   const [error, running, done] = forms;
@@ -103,7 +103,7 @@ function counted(noun: string, count: number): string {
   return `${/^[aeiou]/i.test(noun) ? 'an' : 'a'} ${noun}`;
 }
 
-/** "Listed tasks and read a task"; empty when all calls are hidden ones. */
+/** Returns, for example, "Listed tasks and read a task". Empty if all calls are hidden. */
 export function toolCallsSentence(calls: readonly ToolPart[]): string {
   const words = calls.filter(call => !isHiddenTool(call.name)).map(call => wordsOf(call.name));
   const phrases = inOneSentence(
@@ -120,7 +120,7 @@ function toolKindOf(name: string): keyof typeof TOOL_KIND_WORDS {
   return (verb?.forms && verb.does) ?? OWN_TOOLS.get(plain) ?? 'other';
 }
 
-/** "Read 2 items, ran 3 commands" */
+/** Returns, for example, "Read 2 items, ran 3 commands". */
 export function toolGroupSummary(calls: readonly ToolPart[]): string {
   const phrases = tally(calls, call => toolKindOf(call.name)).map(({ first, count }) => {
     const [verb, one, many] = TOOL_KIND_WORDS[toolKindOf(first.name)];
@@ -131,7 +131,7 @@ export function toolGroupSummary(calls: readonly ToolPart[]): string {
 
 export type ToolCallItem = { type: 'single'; call: ToolPart } | { type: 'group'; calls: ToolPart[] };
 
-/** Long runs fold into a group. A failed call always stands alone, so that it is seen. */
+/** Combines long runs of calls into a group. A failed call is never part of one, so that the user sees it. */
 export function groupToolCalls(calls: readonly ToolPart[]): ToolCallItem[] {
   const items: ToolCallItem[] = [];
   let run: ToolPart[] = [];

@@ -1,4 +1,4 @@
-// The conversation so far, as text for a new session: that of a fork, of another agent or of a side chat.
+// The conversation as text for a new session: that of a fork, of another agent or of a side chat.
 import { MAX_HISTORY_CHARS } from '#contract/chat.js';
 import { shorten } from '#contract/text.js';
 import type { ChatMessage, MessagePart } from './records.js';
@@ -18,7 +18,7 @@ function messageTranscriptLine({ role, parts }: ChatMessage): string {
   return body && `${role === 'user' ? 'User' : 'Assistant'}: ${body}`;
 }
 
-/** As many of the newest messages as fit, each of them whole. */
+/** As many of the newest messages as fit completely. */
 export function transcriptSeed(messages: readonly ChatMessage[]): string {
   const taken: string[] = [];
   let room = MAX_HISTORY_CHARS - OMITTED_MARKER.length - BETWEEN_LINES.length;

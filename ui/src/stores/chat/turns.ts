@@ -1,4 +1,4 @@
-// The Home chat's turns: a message goes to an agent, and what the agent does comes back as events.
+// Sends a message to an agent, and applies the events that come back.
 import { accessProblem } from '#contract/chat.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
@@ -13,15 +13,15 @@ import { textForAgent } from './slash-commands.js';
 import { startTurn, type TurnInput } from './start-turn.js';
 import { answerDraft } from './thread-drafts.js';
 
-/** What a turn that the user did not start just now takes in place of the current choices. */
+/** Replaces the current choices for a turn that the user did not start just now. */
 type Overrides = { [Name in 'cli' | 'model' | 'effort' | 'access']?: ChatPrefs[Name] | undefined } & {
   account?: string | undefined;
 };
 
-/** Does nothing while the chat's turn runs. Answers the id of the chat, which is new when none was given. */
+/** Does nothing while a turn of the chat is running. Returns the id of the chat, which is new if none was given. */
 export type RunTurn = (existing: HomeChat | undefined, input: TurnInput, overrides?: Overrides) => string;
 
-/** Another login must not get the conversation by itself, so a removed one is a problem. */
+/** If the login was removed, another one must not get the conversation without asking. */
 export function loginProblem(account: string): Refusal {
   const { accounts, loaded, error } = useAgentAccounts.getState();
   const isGone = account !== '' && loaded && !error && !accounts.some(({ id }) => id === account);
@@ -45,7 +45,7 @@ function createRunTurn({ get, putFirst }: ChatStore): RunTurn {
   };
 }
 
-/** `onDone` is called after each turn that has ended well. */
+/** `onDone` is called after each successful turn. */
 export function createTurns(store: ChatStore, onDone: (chatId: string) => void): { runTurn: RunTurn; actions: TurnActions } {
   const { get, set, saver, chatOf, change } = store;
   const runTurn = createRunTurn(store);
@@ -90,7 +90,7 @@ export function createTurns(store: ChatStore, onDone: (chatId: string) => void):
         set(({ acpModels }) => ({ acpModels: { ...acpModels, [chat.cli]: event.models } }));
       const isSettled = event.type === 'prompt-closed' && event.outcome !== 'expired';
       if (isSettled) discardDraft(answerDraft(chatId, event.promptId));
-      // One save serves many of them.
+      // These are saved together with later ones.
       const save = FREQUENT_EVENTS.includes(event.type) ? saver.scheduleSaveChats : saver.saveChats;
       change(chatId, () => applyChatEvent(chat, event, new Date().toISOString()), save);
       if (event.type === 'done' && event.ok) onDone(chatId);
