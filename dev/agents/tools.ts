@@ -136,7 +136,10 @@ const PINNED = fileURLToPath(new URL('pinned', import.meta.url.replace('/build/d
 export const CACHE = join(process.env['XDG_CACHE_HOME'] || join(homedir(), '.cache'), 'quorvel-agents');
 const COMMANDS = 'node_modules/.bin';
 
-/** These two put their program in place by an install script. The others' scripts compile or download what is not needed. */
+/**
+ * These two put their program in place by an install script, which newer versions of npm run only if `package.json` allows it.
+ * The others' scripts compile or download what is not needed.
+ */
 const NEED_SCRIPTS: ToolId[] = ['claude', 'opencode'];
 
 const NPM_OPTIONS = [
