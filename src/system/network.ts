@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { BlockList, isIP } from 'node:net';
 import { createSecureContext, rootCertificates } from 'node:tls';
-import { Agent, ProxyAgent, setGlobalDispatcher } from 'undici';
+import { Agent, install, ProxyAgent, setGlobalDispatcher } from 'undici';
 
 /** Where Debian, Fedora, openSUSE, and Alpine or macOS keep their certificate authorities. */
 const SYSTEM_BUNDLES = [
@@ -48,8 +48,8 @@ export async function followSystemNetwork(env: NodeJS.ProcessEnv): Promise<void>
   const [httpProxy = '', httpsProxy = ''] = [variable('http_proxy'), variable('https_proxy') || variable('all_proxy')].map(
     proxy => (proxy && !proxy.includes('://') ? `http://${proxy}` : proxy),
   );
+  install(); // replaces the `fetch` of Node.js, which may ignore agents of another version
   setGlobalDispatcher(direct);
-  await fetch('data:,'); // Node.js loads its `fetch` at the first call, which would delay the first real request
   if (!httpProxy && !httpsProxy) return;
   const through = (uri: string) => uri && new ProxyAgent({ uri, requestTls: tls, proxyTls: tls });
   const proxies: Record<string, ProxyAgent | ''> = { 'http:': through(httpProxy), 'https:': through(httpsProxy) };
