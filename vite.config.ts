@@ -113,7 +113,8 @@ export default defineConfig({
             { name: 'react', tags: ['$initial'], test: /node_modules.(react|react-dom|scheduler)[\\/]/ },
             { name: 'controls', tags: ['$initial'], test: /node_modules.(@radix-ui|@floating-ui)[\\/]/ },
             { name: 'libraries', tags: ['$initial'], test: /node_modules.*\.m?[jt]sx?$/ },
-            { name: 'workbench', tags: ['$initial'], test: /ui.src.*\.m?[jt]sx?$/ },
+            // The folder of the whole project may be called "ui" too: the small pages' scripts must stay out all the same.
+            { name: 'workbench', tags: ['$initial'], test: /^(?!.*src.renderer).*ui.src.*\.m?[jt]sx?$/ },
             { name: 'icons', test: /lucide-react/ },
             { name: 'common', test: /ui.src.(api|kit|stores|shared.(agents|format|tabs|tasks))[\\/]/ },
           ],
