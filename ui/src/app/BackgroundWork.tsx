@@ -6,7 +6,7 @@ import { useInboxFeed } from '../features/inbox/use-inbox-feed.js';
 import { useNotificationRouting } from '../features/inbox/use-notification-routing.js';
 import { useLeftEdits } from '../shared/fields/use-left-edits.js';
 
-/** The listeners and polls that run for as long as the page is open. The first paint does not wait for their code. */
+/** The listeners and polls that run while the page is open. Their code loads after the first paint. */
 export function BackgroundWork(): null {
   useLeftEdits();
   useQaAutoStart();

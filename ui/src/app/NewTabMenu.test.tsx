@@ -44,7 +44,7 @@ async function choose(name: RegExp) {
   const onDone = vi.fn();
   await act(async () => render(<NewTabMenu onDone={onDone} />));
   const known = folder;
-  folder = () => new Promise(() => {}); // the choice waits for nothing, as its user types on
+  folder = () => new Promise(() => {}); // choosing an agent must not wait for this, since the user goes on typing
   await act(async () => fireEvent.click(screen.getByRole('option', { name })));
   folder = known;
   expect(onDone).toHaveBeenCalledOnce();

@@ -22,7 +22,7 @@ import { activeTerminalFolder } from './open-shell.js';
 const { openTab } = useWorkbench.getState();
 const tellFailure = (error: unknown) => void toast.error(sentenceOf(error));
 
-/** Where the user works now: beside the active terminal, else in the code of the project. Fails while that is not there. */
+/** The folder of the active terminal, else the project's code folder. Fails if that does not exist. */
 async function currentFolder(): Promise<string | undefined> {
   const folder = activeTerminalFolder();
   const { project } = useWorkbench.getState();
@@ -30,7 +30,7 @@ async function currentFolder(): Promise<string | undefined> {
   return (await window.qv.projectFolder(project.uniqId)) || undefined;
 }
 
-/** Asked for when the menu opens: what is typed right after a choice is meant for the terminal, which has to be there. */
+/** Requested when the menu opens. After a choice, the user types for the terminal, which has to be there at once. */
 let folder: ReturnType<typeof currentFolder>;
 
 async function openTerminal(title: string, toolId: string, account?: string): Promise<void> {
@@ -38,7 +38,7 @@ async function openTerminal(title: string, toolId: string, account?: string): Pr
   openTab({ kind: 'terminal', title, params: { toolId, ...(cwd && { cwd }), ...(account && { account }) } });
 }
 
-/** Without the project's code, a shell is of use in the home folder too. An agent would work on whatever lies there. */
+/** Without a code folder, a shell starts in the home folder. An agent must not, since it would work on the files there. */
 function startShell(title: string, toolId: string): Promise<void> {
   folder = folder.catch(() => undefined);
   return openTerminal(title, toolId);
@@ -48,7 +48,7 @@ async function startApp(toolId: string): Promise<void> {
   await window.qv.launchExternal(toolId, await folder);
 }
 
-/** The agent's entries: one for its own login, then one for each saved account. */
+/** An entry for the agent's own login, and one for each saved account. */
 function agentEntries(agent: AgentTool, accounts: readonly AgentAccount[]): CommandEntry[] {
   const { id, name, bin } = agent;
   const withOwnLogin = agentEntry(agent, () => void openTerminal(name, id).catch(tellFailure));
@@ -113,14 +113,14 @@ const toolEntries: CommandEntry[] = [
   },
 ];
 
-/** Everything that opens in a tab of its own, and the workspace apps beside it. */
+/** Everything that opens in a new tab, and the workspace apps. */
 export function NewTabMenu({ onDone }: { onDone: () => void }) {
   const { shells = [], agents = [], workspaces = [] } = useTools() ?? {};
   const accounts = useAccountsOf();
   const keys = bindingText(useBindings()['tabs.newMenu']);
   useEffect(() => {
     folder = currentFolder();
-    folder.catch(() => {}); // whoever chooses an agent is told
+    folder.catch(() => {}); // the user is told only after choosing an agent
   }, []);
   const sections: CommandEntry[][] = [
     [

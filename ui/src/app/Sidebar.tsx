@@ -31,7 +31,7 @@ const SIDEBAR_VIEWS: readonly ScreenKind[] = [
   'automations',
 ];
 
-/** Web tabs of earlier versions whose page is gone; storage can still bring one back. */
+/** The id of web tabs from earlier versions, whose page no longer exists. Storage can still contain one. */
 const RETIRED_WEB_TAB_ID = 'web-agents';
 const isRetired = ({ kind, id }: Tab) => kind === 'web' && id === RETIRED_WEB_TAB_ID;
 
@@ -59,7 +59,7 @@ function Views({ activeKind }: { activeKind: TabKind | undefined }) {
   );
 }
 
-/** The tabs of no view above. The wiki's is here too, beside those of its pages. */
+/** The tabs that belong to no view above, and all wiki tabs. */
 function OpenTabs({ tabs, activeTabId }: { tabs: readonly Tab[]; activeTabId: string }) {
   const others = tabs.filter(tab => !isRetired(tab) && !SIDEBAR_VIEWS.some(kind => kind === tab.kind));
   return (

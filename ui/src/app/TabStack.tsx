@@ -17,27 +17,27 @@ export interface TabStackProps {
   serverOrigin: string;
 }
 
-/** Mark the element that a layer covers. */
+/** Attributes that mark the element which a layer covers. */
 export const MAIN_PLACE = '[anchor-name:--main-pane]';
 export const SPLIT_PLACE = '[anchor-name:--split-pane]';
 
-/** Embedded pages keep their size. */
+/** The kinds of tabs whose embedded pages keep their size while hidden. */
 const GO_ON_UNSEEN: readonly TabKind[] = ['web', 'preview'];
 
 function hidden(tab: Tab): { className: string; inert?: true } {
-  // Agents work in previews that nobody has in sight. An invisible page gets no animation frames and gives no screenshot,
-  // and under `opacity: 0` every second screenshot never comes. Behind a filter the browser goes on drawing it.
+  // Agents work in previews that are out of sight. An invisible page gets no animation frames and no screenshots, and with
+  // `opacity: 0` every second screenshot fails. With a filter, the browser still draws the page.
   if (showsDevServer(tab)) return { className: '-z-1 [filter:opacity(0)]', inert: true };
-  // `content-visibility` is the cheap way to hide a tab: `visibility` is inherited, and restyles every element in it.
+  // `content-visibility` is the fastest way to hide a tab. `visibility` is inherited, so it would restyle every element in it.
   return { className: GO_ON_UNSEEN.includes(tab.kind) ? 'invisible' : '-z-1 [content-visibility:hidden]' };
 }
 
-/** From these a tab takes the focus when it comes in sight. */
+/** A tab that comes into sight takes the focus from these places. */
 const FREE_PLACES = '[data-unseen], [data-opens-tabs]';
-/** The details pane follows the tab in front. What has just been chosen for it keeps the focus there. */
+/** The details pane follows the active tab. Something that was just chosen there keeps the focus. */
 const LEFT_PLACES = `${FREE_PLACES}, [data-follows-tab]`;
 
-/** The layers never change their order, for an embedded page that moves in the document loads anew. */
+/** The order of the layers never changes, since an embedded page reloads when it moves in the document. */
 const byId = (a: Tab, b: Tab) => (a.id < b.id ? -1 : 1);
 
 interface LayerProps extends ComponentProps<'div'> {
@@ -46,17 +46,17 @@ interface LayerProps extends ComponentProps<'div'> {
 }
 
 /**
- * A tab that comes in sight takes the focus from the sidebar or from a hidden tab, and puts it where it last was in this tab. One
- * that the user puts beside another also takes it from that, if one writes there. When the page starts, the focus belongs to the
- * tab in front.
+ * A tab that comes into sight takes the focus from the sidebar or from a hidden tab, and returns it to where it last was in this
+ * tab. If the user puts the tab beside another one, it also takes the focus from a text field there. When the page starts, the
+ * active tab gets the focus.
  */
 function Layer({ pane, shown, className, ...props }: LayerProps) {
   const layer = useRef<HTMLDivElement>(null);
-  /** Where the focus was, and whether that could be seen: after a click on a button it cannot, nor does its tooltip show. */
+  /** Where the focus was, and whether it was visible. After a click on a button it is not, and neither is its tooltip. */
   const last = useRef<[HTMLElement | null, boolean]>(null);
   const wasMounted = useRef(false);
   const isMain = pane === 'main';
-  // The browser drops the focus of a hidden field without a blur event, and the field would not save what was typed.
+  // When a field is hidden, the browser removes the focus without a blur event, so the field would not save its text.
   useLayoutEffect(() => {
     const at = document.activeElement;
     if (!shown && at instanceof HTMLElement && layer.current!.contains(at)) at.blur();
@@ -64,7 +64,7 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
   useLayoutEffect(() => {
     if (!shown) return;
     return () => {
-      // A card that was picked up goes back, as when the window is hidden. It would lie over the next screen and take its keys.
+      // Ends a drag, as when the window is hidden. Otherwise the card would lie over the next screen and take its keys.
       window.dispatchEvent(new Event('visibilitychange'));
       markUserDone(); // the next screen shows at once what was changed in this one
     };
@@ -81,15 +81,15 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
       const place = last.current;
       const [back, focusVisible] = place ?? [layer.current!.querySelector<HTMLElement>('[data-first-focus]'), true];
       layer.current!.focus({ preventScroll: true });
-      last.current = place; // a dialog that is still open takes the focus back, and the next try needs the place
-      if (layer.current!.contains(back)) back!.focus({ preventScroll: true, focusVisible }); // does nothing when it has been disabled
+      last.current = place; // kept for the next try, since an open dialog may take the focus back
+      if (layer.current!.contains(back)) back!.focus({ preventScroll: true, focusVisible }); // does nothing if the element was disabled
     }
     if (isMain || isPutBeside) takeFocusFrom(LEFT_PLACES);
-    // The menu whose choice has opened this tab cannot return the focus to a tab that is now hidden.
+    // The menu from which this tab was opened cannot return the focus to a hidden tab.
     return afterFocusReturn(() => takeFocusFrom(FREE_PLACES));
   }, [shown, isMain]);
   return (
-    // The Tab key follows the reading order. It would skip an element that has both a place in that order and a `tabindex`.
+    // The Tab key follows the reading order, but skips elements that have both a position in it and a `tabindex`.
     <div className={cx('contents', isMain && '[reading-order:-1]')}>
       <div
         className={cx(
@@ -104,7 +104,7 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
           tabIndex={-1}
           data-tab-layer={pane}
           data-unseen={shown ? undefined : ''}
-          aria-hidden={!shown || undefined} // or a screen reader would list the empty layers
+          aria-hidden={!shown || undefined} // otherwise a screen reader would list the empty layers
           onKeyDown={giveKeysToList}
           onFocus={() => {
             const at = document.activeElement as HTMLElement; // a terminal's first field passes the focus on at once
@@ -119,8 +119,8 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
 }
 
 /**
- * All tabs in layers, which lie over the panes, so that a tab goes on undisturbed when it changes its pane. Those that are
- * not in sight keep their place in the layout: a terminal has its size and a list its scroll position when they come back.
+ * All tabs, in layers over the panes, so that a tab is not disturbed when it moves to another pane. Hidden tabs keep their place
+ * in the layout, so a terminal keeps its size and a list its scroll position.
  */
 export const TabStack = ({ tabs, activeTabId, splitTabId, serverOrigin }: TabStackProps) =>
   tabs.toSorted(byId).map(tab => {

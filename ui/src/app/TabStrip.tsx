@@ -25,7 +25,7 @@ import { RoomForButtonsLeft, RoomForButtonsRight } from './window-buttons.js';
 
 const { activateTab, openInSplit, closeSplit, toggleRight } = useWorkbench.getState();
 
-/** What the menu opens is prepared only then, so that it does not slow down the first screen. */
+/** The screens that the menu opens are prepared later, so that they do not delay the first screen. */
 const PREPARE_AFTER_MS = 2000;
 
 const look = {
@@ -39,7 +39,7 @@ const look = {
 interface StripTabProps {
   tab: Tab;
   state: keyof typeof look;
-  /** No other tab is open. */
+  /** This is the only open tab. */
   alone: boolean;
 }
 
@@ -47,7 +47,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
   const closable = id !== HOME_TAB_ID;
   const closeKeys = bindingText(useBindings()['tabs.close']);
 
-  /** The strip is one stop of the Tab key; inside it the arrows move, as in every tab list. */
+  /** The Tab key stops once at the strip. Inside it, the arrow keys move, as in every tab list. */
   function press(event: KeyboardEvent<HTMLElement>) {
     const { key, currentTarget: element, target } = event;
     if (target !== element) return;
@@ -81,7 +81,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           )}
         >
           <TabIcon kind={kind} className={cx(state === 'active' && 'text-frame-primary')} />
-          {/* Fades under the button rather than making room for it, so that no tab grows under the pointer. */}
+          {/* The title fades under the button. If there were a gap for it, the tab would grow under the pointer. */}
           <span
             dir="auto"
             className={cx(
@@ -93,7 +93,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
           >
             {title}
           </span>
-          {/* A tab may hold nothing focusable. With the keyboard, Delete closes it. */}
+          {/* A tab may contain nothing that can have the focus. With the keyboard, Delete closes it. */}
           {closable && (
             <span
               role="button"
@@ -141,7 +141,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
   );
 });
 
-/** A vertical wheel scrolls the row sideways; a trackpad can do that by itself. */
+/** Lets a vertical mouse wheel scroll the row sideways. Trackpads can do that by themselves. */
 function scrollSideways({ deltaX, deltaY, currentTarget }: WheelEvent<HTMLElement>) {
   if (deltaX === 0) currentTarget.scrollLeft += deltaY;
 }
@@ -153,10 +153,10 @@ function Tabs() {
   const row = useRef<HTMLDivElement>(null);
   const position = tabs.findIndex(tab => tab.id === activeTabId);
   const title = tabs[position]?.title;
-  // Widths are settled once the font is there, and change when a tab is renamed.
+  // The widths are final once the font is loaded. They change when a tab is renamed.
   const { value: fonts } = useAnswer(() => document.fonts.ready, []);
   useEffect(() => {
-    // The observer also fires once at the start, after layout, when scrolling to the tab forces no further one.
+    // The observer is also called once at the start, after the layout, when scrolling causes no further one.
     const observer = new ResizeObserver(() => row.current?.children[position]?.scrollIntoView({ inline: 'nearest' }));
     observer.observe(row.current!);
     return () => observer.disconnect();
@@ -187,15 +187,15 @@ function NewTab() {
   const keys = bindingText(useBindings()['tabs.newMenu']);
   useEffect(() => {
     const timer = setTimeout(() => {
-      void loadTools().catch(() => {}); // or the menu would grow under the pointer when it first opens
-      void PreviewTab.prepare().catch(() => {}); // whoever opens a preview types its address at once
+      void loadTools().catch(() => {}); // otherwise the menu would grow under the pointer when it first opens
+      void PreviewTab.prepare().catch(() => {}); // the user types the address right after opening a preview
     }, PREPARE_AFTER_MS);
     return () => clearTimeout(timer);
   }, []);
   const show = useCallback(
     (next: boolean) => {
       chosen.current = false;
-      if (next && !open) focusBefore.current = document.activeElement; // the shortcut may come twice
+      if (next && !open) focusBefore.current = document.activeElement; // the shortcut may be pressed twice
       setOpen(next);
     },
     [open],
@@ -205,7 +205,7 @@ function NewTab() {
   function returnFocus(event: Event) {
     event.preventDefault();
     const [before, layer] = [focusBefore.current, activeTabLayer()];
-    // A tab that is still to open takes the focus only from another tab, so after a choice it must not go elsewhere.
+    // The new tab takes the focus only from another tab, so after a choice the focus must not go elsewhere.
     const goesBack = chosen.current ? layer?.contains(before) : before !== document.body && before?.isConnected;
     focusIfLost(goesBack ? (before as HTMLElement) : layer, { preventScroll: true });
   }
@@ -218,7 +218,7 @@ function NewTab() {
         <NewTabMenu
           onDone={() => {
             chosen.current = true;
-            flushSync(() => setOpen(false)); // the keyboard is free for what opens now
+            flushSync(() => setOpen(false)); // frees the keyboard focus for what opens now
           }}
         />
       </PopoverContent>
@@ -226,7 +226,7 @@ function NewTab() {
   );
 }
 
-/** All open tabs, and the handle by which the window is moved. */
+/** All open tabs, and the area by which the window can be moved. */
 export function TabStrip() {
   const sidebarHidden = useWorkbench(state => state.leftCollapsed);
   const detailsHidden = useWorkbench(state => state.rightCollapsed);
@@ -261,7 +261,7 @@ export function TabStrip() {
       )}
       <Tabs />
       <NewTab />
-      {/* This gap always stays free, so that the window can be dragged however many tabs there are. */}
+      {/* This gap always stays free, so that the window can be moved even if there are many tabs. */}
       <span className="min-w-8 flex-1" />
       <IconButton
         label={detailsHidden ? 'Show details pane' : 'Hide details pane'}

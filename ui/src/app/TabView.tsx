@@ -1,4 +1,4 @@
-// The screen of each kind of tab, and what it gets from the tab's params. Each loads when the first tab of its kind opens.
+// The screen for each kind of tab, with the values from the tab's params. The code of a screen loads when its first tab opens.
 import { memo, useCallback, useEffect, useState, type ReactNode } from 'react';
 import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
 import { InSight } from '../api/poll.js';
@@ -35,11 +35,11 @@ export interface TabViewProps<Kind extends TabKind = TabKind> {
   serverOrigin: string;
 }
 
-/** Agents use these, or were started in them, whether or not the user has looked at them. */
+/** Whether agents use the tab, or were started in it, even if the user has not looked at it. */
 const isUsedUnseen = (tab: Tab) =>
   tab.kind === 'home' || showsDevServer(tab) || (tab.kind === 'terminal' && tab.params?.startHidden === 1);
 
-/** A restored tab asks no server and starts no program before somebody has looked at it. Once built, it stays. */
+/** A restored tab sends no requests and starts no program before the user has looked at it. After that, it stays mounted. */
 function useIsBuilt({ tab, active }: TabViewProps): boolean {
   const [isBuilt, setIsBuilt] = useState(active || isUsedUnseen(tab));
   if (active && !isBuilt) setIsBuilt(true);
@@ -73,7 +73,7 @@ function TaskTab({ tab: { id, title, params } }: TabViewProps<'task'>) {
   return <TaskDetailView taskId={Number(params?.taskId)} source={sourceOf(params)} onLoaded={nameTab} />;
 }
 
-/** Never undefined, so that a kind without a case does not compile. */
+/** The return type excludes undefined, so that a kind without a case does not compile. */
 function screenOf({ tab, ...props }: TabViewProps): NonNullable<ReactNode> {
   switch (tab.kind) {
     case 'home':
@@ -113,7 +113,7 @@ function screenOf({ tab, ...props }: TabViewProps): NonNullable<ReactNode> {
   }
 }
 
-/** Memoised, because every open tab stays mounted: a view renders only when something of its own tab changes. */
+/** Memoised, since all open tabs stay mounted. A screen renders only if something in its own tab changes. */
 export const TabView = memo((props: TabViewProps) => {
   const isBuilt = useIsBuilt(props);
   const screen = isBuilt && <InSight value={props.active}>{screenOf(props)}</InSight>;

@@ -2,16 +2,13 @@ import { useRef, useState, type FocusEvent, type ReactNode } from 'react';
 import { writeTerminalSession } from '../stores/terminal-sessions.js';
 
 interface TypeAheadProps {
-  /** Of a tab, or of a session in the details pane. */
+  /** The key of a tab, or of a session in the details pane. */
   sessionKey: string;
   /** The terminal, once it has loaded. */
   children: ReactNode;
 }
 
-/**
- * The first terminal takes a second to load. Until then this field has the keyboard, and the program gets what was typed into it
- * when the terminal takes over.
- */
+/** The first terminal takes a second to load. Until then, this field has the keyboard focus, and the program then gets what was typed. */
 export function TypeAhead({ sessionKey, children }: TypeAheadProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const [isOver, setOver] = useState(false);
@@ -19,7 +16,7 @@ export function TypeAhead({ sessionKey, children }: TypeAheadProps) {
   function handOver({ target, currentTarget, relatedTarget }: FocusEvent): void {
     if (isOver) return;
     const terminal = currentTarget.querySelector<HTMLElement>('.xterm textarea');
-    // Whoever has been elsewhere meanwhile no longer expects that what they began here is sent.
+    // If the user has left the field meanwhile, its text is not sent.
     if (target === terminal && relatedTarget === field.current)
       writeTerminalSession(sessionKey, field.current!.value.replaceAll('\n', '\r'));
     if (target.closest('.xterm')) return setOver(true);

@@ -41,7 +41,7 @@ test('the card shows a ready update by itself, and the rest when it was asked fo
   await act(async () => {});
   expect(title()).toBe('Update Available');
   expect(screen.getByText('Updating stops 1 running terminal.')).toBeTruthy();
-  // Work that has started since counts too.
+  // Work that has started since then counts, too.
   await act(async () => fireEvent.pointerEnter(button('Update').closest('footer')!.parentElement!));
   expect(screen.getByText('Updating stops 2 running terminals.')).toBeTruthy();
 

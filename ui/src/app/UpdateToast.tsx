@@ -1,5 +1,5 @@
-// The card about an update of the app. A finished download shows itself; one that runs or has failed only after the user asked
-// for updates in the menu.
+// The card for an update of the app. A finished download is always shown. One that is running or has failed is shown only if the
+// user has looked for updates in the menu.
 import { useEffect, useState } from 'react';
 import { X } from 'lucide-react';
 import { counted } from '#contract/counted.js';
@@ -25,7 +25,7 @@ export function runningWorkSentence(running: RunningCounts | null | undefined): 
   return `Updating stops ${new Intl.ListFormat('en-GB').format(parts)}.`;
 }
 
-/** The state that the card is about, or null while there is nothing to show. */
+/** The state that the card shows, or null if there is nothing to show. */
 function useShownUpdate() {
   const { value: first } = useAnswer(() => window.qv.update.state(), []);
   const [pushed, setPushed] = useState<UpdateState>();
@@ -77,7 +77,7 @@ function UpdateButton() {
   const [installing, setInstalling] = useState(false);
   const install = () => {
     setInstalling(true);
-    const free = () => setInstalling(false); // it failed, or a page that holds unsaved text keeps the app open
+    const free = () => setInstalling(false); // the installation has failed, or a page with unsaved text keeps the app open
     window.qv.update.install().then(free, free);
   };
   return (

@@ -6,7 +6,7 @@ import { Callout } from '../kit/callout.js';
 import { toast } from '../kit/toaster.js';
 import { connectV4, useV4Session } from '../stores/v4-session.js';
 
-/** Between the tabs and the panes, when v4 production has ended the session. */
+/** Shown between the tabs and the panes when v4 production has ended the session. */
 export function V4SessionBanner() {
   const { hasEnded } = useV4Session();
   const [reconnecting, setReconnecting] = useState(false);
@@ -29,7 +29,7 @@ export function V4SessionBanner() {
       icon={<TriangleAlert />}
       action={
         <>
-          {/* It also brings back the login page, which a click on the app hides. */}
+          {/* Also brings the login window back to the front, which a click on the app hides. */}
           <Button size="sm" onClick={() => void reconnect()}>
             {reconnecting ? 'Waiting for sign-in...' : 'Reconnect'}
           </Button>

@@ -28,7 +28,7 @@ import { useGoToShortcuts } from './use-go-to-shortcuts.js';
 
 const BackgroundWork = lazyView(async () => (await import('./BackgroundWork.js')).BackgroundWork, null);
 
-/** What the frame needs from the start. */
+/** The data that the frame needs from the start. */
 function useStart() {
   const { value: info } = useAnswer(() => window.qv.info(), []);
   const { value: profile } = useAnswerInSight(fetchMyProfile, []);
@@ -40,7 +40,7 @@ function useStart() {
     window.addEventListener('focus', refreshMissingProjects);
     return () => window.removeEventListener('focus', refreshMissingProjects);
   }, []);
-  // Noted while the session lasts, a new email address is known to be the same person's at the next sign-in.
+  // Stores the user's email while the session lasts. If the email has changed at the next sign-in, the user is still recognised.
   useEffect(() => {
     inboxClaim.reload().catch(() => {}); // the inbox tries again by itself
   }, [profile?.email]);
@@ -64,7 +64,7 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
   const details = useRef<HTMLDivElement>(null);
   useDetailsFocus(details);
   return (
-    // With one pane in sight the page's own order is that of the Tab key.
+    // With only one pane, the Tab key follows the page's own order.
     <Split className={cx('relative isolate min-h-0 flex-1', split && '[reading-flow:source-order]')}>
       <SplitPane id="main" minSize="25%">
         <div className={cx('h-full', MAIN_PLACE)} />
@@ -73,7 +73,7 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
         <>
           <SplitHandle className="z-1" />
           <SplitPane id="split" minSize="25%" className="flex flex-col">
-            {/* A bar of its own: the top right corner of a screen belongs to the screen's buttons. */}
+            {/* In a bar of its own, since the top right corner of a screen has the screen's own buttons. */}
             <header className="flex h-8 flex-none items-center gap-2 border-b pr-1 pl-3 text-muted-foreground">
               <TabIcon kind={split.kind} />
               <h2 dir="auto" className="min-w-0 flex-1 truncate text-left">
@@ -94,7 +94,7 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
         </>
       )}
       <TabStack tabs={tabs} activeTabId={activeTabId} splitTabId={split?.id ?? null} serverOrigin={serverOrigin} />
-      {/* The Agent Board shows its own details, and needs the pane only to resume a session. */}
+      {/* The Agent Board shows its own details. It needs the pane only for a resumed session. */}
       {active && !contextHidden && (active.kind !== 'agents' || resuming) && (
         <>
           <SplitHandle />
@@ -103,7 +103,8 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
               <ScrollArea
                 className="h-full"
                 viewportRef={details}
-                // A task has a row of buttons at the lower end. What is typed stays above it, as does the button that saves a long text.
+                // A task has buttons at the bottom. What the user types stays above them, as does the button that saves a long
+                // text.
                 viewportClassName="scroll-pb-13 has-[:is(textarea,[contenteditable]):focus]:scroll-pb-24 [&>div]:h-full"
                 viewportProps={{ role: 'group', 'aria-label': 'Details' }}
               >

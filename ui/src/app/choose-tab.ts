@@ -1,7 +1,7 @@
 import { activeTabLayer, focusFirstField } from '../shared/tabs/active-layer.js';
 import { useWorkbench } from '../stores/workbench.js';
 
-/** The keyboard goes to the tab, also from one that stays in sight beside it: what is typed next could reach an agent there. */
+/** Moves the keyboard focus to the tab, even from one that stays visible beside it. Otherwise an agent there could get the next text. */
 export function chooseTab(id: string): void {
   const { activeTabId, activateTab } = useWorkbench.getState();
   const isInFront = id === activeTabId;

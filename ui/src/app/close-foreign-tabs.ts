@@ -5,13 +5,13 @@ import { useWorkbench } from '../stores/workbench.js';
 
 const SERVER_KEY = 'qv.workbench.server';
 
-/** Whether a tab shows or works on something of the desktop server. Plain shells, dev servers and v4 are the same on any. */
+/** Whether a tab shows or changes a record of the desktop server. Shells, dev servers and v4 do not depend on that server. */
 function showsServerRecord({ params }: Tab): boolean {
   const { source, taskSource, taskId, docId, node, path, filePath } = recordOf(params);
   return source !== 'v4' && taskSource !== 'v4' && [taskId, docId, node, path, filePath].some(name => name !== undefined);
 }
 
-/** After a change of server the restored tabs would show, and their agents would change, whatever has the same ids there. */
+/** After a change of the server, restored tabs would show other records with the same ids, and their agents would change them. */
 export async function closeForeignTabs(): Promise<void> {
   if (!window.qv) return;
   const { serverOrigin } = await window.qv.info();

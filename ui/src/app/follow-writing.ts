@@ -3,29 +3,29 @@ import { isTyped } from '../shared/shortcuts/dispatch.js';
 import { activeTabLayer } from '../shared/tabs/active-layer.js';
 
 const TODO_BOX = '[aria-label="New to-do"]';
-/** Where one writes to an agent or a program, or a list of one's own. */
+/** The fields for writing to an agent or a program, and for new to-dos. */
 export const BOX = `:is(textarea:is([data-first-focus], [aria-label="Side chat"] *, .xterm *), ${TODO_BOX})`;
 const TAB = '[data-tab-layer]';
 
-/** After a word, a space goes on with the text. Elsewhere it scrolls, or presses a button. */
+/** After a word, a space continues the text. Elsewhere, it scrolls or presses a button. */
 function isText(event: KeyboardEvent, { value }: HTMLTextAreaElement): boolean {
   if (/^Mod\+(Shift\+)?V$/.test(bindingFromEvent(event) ?? '')) return true;
   const isWritten = event.key === ' ' ? /\S$/.test(value) : /^\S$/u.test(event.key);
   return isWritten && !event.ctrlKey && !event.altKey && !event.metaKey;
 }
 
-/** The browser takes back the page's newest typing, wherever that is: only the text that has the keyboard may change. */
+/** The browser's undo would change the text that was typed last, wherever it is. Only the focused field may change. */
 function keepOtherText(event: InputEvent): void {
   const isHere = event.target instanceof Element && event.target.contains(document.activeElement);
   if (event.inputType.startsWith('history') && !isHere) event.preventDefault();
 }
 
 /**
- * Whoever clicks beside a message or a terminal and types on means to write there, so no letter is a shortcut then. The box is the
- * one beside what was clicked, or else the last one. On a tab without such a box, and after Tab or Ctrl+F6, all shortcuts work.
+ * If the user clicks beside a message box or a terminal and types, the text goes there, and no letter is a shortcut. The field
+ * nearest to the click is used, else the last one. On a tab without such a field, and after Tab or Ctrl+F6, all shortcuts work.
  */
 export function followWriting(signal: AbortSignal): void {
-  /** The last box that had the keyboard, or since then a tab without one. */
+  /** The last of these fields that had the focus, or a tab without one if that was shown since. */
   let last: Element | null = null;
   let hasClicked = false;
 
@@ -50,13 +50,13 @@ export function followWriting(signal: AbortSignal): void {
     if (!hasClicked || event.defaultPrevented || isTyped(event)) return;
     const box = boxFor(event.target as Element);
     if (!box || !isText(event, box)) return;
-    if (box.matches(TODO_BOX) && event.key.toLowerCase() === 'n') return; // N leads there without being written
-    event.stopImmediatePropagation(); // it is no shortcut
-    box.focus({ preventScroll: true }); // and gets this key, too
+    if (box.matches(TODO_BOX) && event.key.toLowerCase() === 'n') return; // N only moves to the field, and is not typed there
+    event.stopImmediatePropagation(); // not a shortcut
+    box.focus({ preventScroll: true }); // the field also gets this key
   }
 
   window.addEventListener('pointerdown', () => (hasClicked = true), { signal, capture: true });
   window.addEventListener('focusin', onFocusIn, { signal });
-  document.addEventListener('keydown', onKeyDown, { signal }); // before the shortcuts, also those of a screen
+  document.addEventListener('keydown', onKeyDown, { signal }); // before the listeners for shortcuts, including those of a screen
   window.addEventListener('beforeinput', keepOtherText, { signal, capture: true });
 }

@@ -1,5 +1,4 @@
-// The main process keeps what outlives the page. It gets the last changes before the page ends, and the user hears of it while
-// the disk takes none.
+// Sends the last changes to the main process before the page ends, and tells the user if the disk accepts none.
 import { toast, UNTIL_DISMISSED } from '../kit/toaster.js';
 import { flushChats } from '../stores/chat/home-chat.js';
 
@@ -25,7 +24,7 @@ function warnWhileUnsaved(): void {
 export function guardStorage(): void {
   if (!window.qv) return;
   warnWhileUnsaved();
-  // What a page sends at "pagehide" no longer arrives.
+  // What a page sends at "pagehide" does not arrive any more.
   window.addEventListener('beforeunload', flushChats);
   window.qv.storage.onQuitting(flushChats);
 }

@@ -4,13 +4,13 @@ import { notifyTaskUpdated } from '../api/tasks.js';
 import { flushChats, useHomeChat } from '../stores/chat/home-chat.js';
 import { gatherEvents } from '../stores/chat/gather-events.js';
 
-/** These agent tools change tasks that they do not name: the owner of a checklist item, a new subtask's parent, a sprint's tasks. */
+/** These tools also change other tasks than those in their input, such as a new subtask's parent or the tasks of a sprint. */
 const CHANGES_OTHER_TASKS = /checklist|feature|sprint|subtask/;
 const ADDS_COMMENT = 'add_task_comment';
 const CHANGES_DEFECTS = /defect/;
 const CHANGES_WIKI = /wiki|handoff/;
 
-/** Connects what agents do to the page, for as long as it lives. */
+/** Informs the page of what agents do, for as long as the page exists. */
 export function subscribeChatAndActivity(): void {
   if (!window.qv) return;
   const events = gatherEvents(useHomeChat.getState().apply);
@@ -19,7 +19,7 @@ export function subscribeChatAndActivity(): void {
     events.flush();
     flushChats();
   });
-  // Screens read again what an agent has changed through the app's tools.
+  // Screens load again what an agent has changed with the app's tools.
   window.qv.onAgentActivity(({ ok, summary, kind, tool, item, taskId, source }) => {
     const mayHaveChanged = kind !== 'read' && (ok || summary.endsWith(MAY_BE_DONE));
     if (!mayHaveChanged || !source || source === 'both') return;

@@ -3,19 +3,19 @@ import { toast } from '../kit/toaster.js';
 import { localPreviewUrl } from '../shared/tabs/preview-address.js';
 import { useWorkbench } from '../stores/workbench.js';
 
-/** So long after a key press, the user may still be typing. */
+/** For this long after a key press, the user may still be typing. */
 const TYPING_MS = 5000;
 
 /**
- * The keys that an embedded page gets are not heard here, many an input saves what stands in it when it loses the focus, and
- * whoever pauses in the middle of a text goes on writing it.
+ * Whether the user may be writing there. This page does not get the keys of an embedded page, many fields save their text when
+ * they lose the focus, and a user may pause in the middle of a text.
  */
 function isInText(at: Element | null): boolean {
   if (at instanceof HTMLTextAreaElement) return at.value !== '' && !at.closest('.xterm');
   return at?.matches('qv-view, input, [contenteditable]') === true;
 }
 
-/** Opens a preview when an agent wants to see a page of the dev server. In front, it would take what the user is typing elsewhere. */
+/** Opens a preview when an agent wants to see a page of the dev server; in the background if the user may be typing. */
 export function useAgentPreviewOpen(): void {
   useEffect(() => {
     let pressedAt = -Infinity;
@@ -26,7 +26,7 @@ export function useAgentPreviewOpen(): void {
       const address = localPreviewUrl(String(url || ''));
       if (!address) return; // the agent's tool gives up by itself
       const { activeTabId, splitTabId, project, openTab, activateTab, updateTabParams } = useWorkbench.getState();
-      // Whoever has an old preview in sight may be reading it, or writing where to go next.
+      // If an old preview is in sight, the user may be reading it, or typing an address there.
       const left = leftBehind.find(id => id !== activeTabId && id !== splitTabId);
       const params = {
         mode: 'web',

@@ -1,4 +1,4 @@
-// Who has the keyboard when something is picked for the details pane, and when it closes there.
+// Moves the keyboard focus when something is chosen for the details pane, and when it closes there.
 import { useEffect, useRef, type RefObject } from 'react';
 import { afterFocusReturn, focusIfLost, isLayerFocused, isTextField } from '../kit/focus-return.js';
 import { activeTabLayer } from '../shared/tabs/active-layer.js';
@@ -6,24 +6,24 @@ import { isResumeShown, useWorkbench } from '../stores/workbench.js';
 
 type Details = RefObject<HTMLElement | null>;
 
-/** A task that was picked by keyboard moves the focus into the details pane, and closing it moves the focus back. */
+/** If a task was chosen with the keyboard, the focus moves to the details pane, and back when the task is closed. */
 function useTaskByKey(details: Details): void {
-  const task = useWorkbench(state => state.quickTask); // a new object each time, also when the same task is picked again
+  const task = useWorkbench(state => state.quickTask); // a new object each time, even for the same task
   const pickedAt = useRef<HTMLElement>(null);
   useEffect(() => {
     const at = document.activeElement as HTMLElement;
-    const lost = at === document.body; // the focus was in the previous task's details, which are gone
+    const lost = at === document.body; // the focus was in the details of the previous task
     if (!lost) pickedAt.current = task && at.matches('button:focus-visible') ? at : null;
     if (pickedAt.current) (task ? details : pickedAt).current?.focus();
   }, [task, details]);
 }
 
 /**
- * An agent's session gets the keyboard when the user chooses it, and only then. It also comes back with each tab that it is shown
- * beside, and what the user types there must not reach the agent.
+ * An agent's session gets the focus only when the user chooses it. The session is shown again with each of its tabs, and then the
+ * agent must not get what the user types.
  */
 function useChosenSession(details: Details): void {
-  const session = useWorkbench(state => state.resumeTarget); // a new object for each choice
+  const session = useWorkbench(state => state.resumeTarget); // a new object each time
   const chosenAt = useRef<HTMLElement>(null);
   useEffect(() => {
     if (!session) return;
@@ -31,13 +31,13 @@ function useChosenSession(details: Details): void {
       const at = document.activeElement as HTMLElement;
       if (!isResumeShown(useWorkbench.getState()) || isLayerFocused() || isTextField(at)) return;
       chosenAt.current = at;
-      // The terminal, or the field that holds what is typed while that loads.
+      // The terminal, or the field for typed text while the terminal is loading.
       (details.current?.querySelector('textarea') ?? details.current)?.focus();
     });
     return () => {
       stop();
       focusIfLost(chosenAt.current);
-      focusIfLost(activeTabLayer()); // the control may have gone
+      focusIfLost(activeTabLayer()); // the control may no longer exist
     };
   }, [session, details]);
 }

@@ -5,14 +5,14 @@ import { focusFirstField } from '../shared/tabs/active-layer.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { followWriting } from './follow-writing.js';
 
-/** Listens for the keys of all commands, and opens the views that have a key of their own. */
+/** Handles the keyboard shortcuts of all commands, and opens the views that have a shortcut. */
 export function useGoToShortcuts(): void {
   useEffect(() => {
     const forget = GO_TO_VIEWS.map(({ command, kind }) =>
       onShortcut(command, () => {
         const { activeTabId, openTab } = useWorkbench.getState();
         const isOpening = openTab({ kind }) !== activeTabId;
-        // A view that opens takes the focus only if nothing else holds it.
+        // A new view takes the focus only if nothing else has it.
         if (isOpening) (document.activeElement as HTMLElement | null)?.blur();
         else focusFirstField();
       }),

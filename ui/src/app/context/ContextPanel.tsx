@@ -12,12 +12,12 @@ const TerminalInfo = lazyView(async () => (await import('./TerminalInfo.js')).Te
 const TaskQuickView = lazyView(async () => (await import('./TaskQuickView.js')).TaskQuickView);
 const TaskSummary = lazyView(async () => (await import('./TaskSummary.js')).TaskSummary);
 
-/** The kinds of tab in which a picked task is shown in the details pane. */
+/** In these tabs, a chosen task is shown in the details pane. */
 const QUICK_TASK_TAB_KINDS: readonly TabKind[] = ['tasks', 'board', 'mywork'];
 
 /**
- * What belongs to the active tab: a resumed session, the task picked in a list, facts about the tab, else what agents do. Only the
- * parts load later: a session's field has to be there as soon as the user chooses it, or what they type would run shortcuts.
+ * Shows what belongs to the active tab: a resumed session, the task that was chosen in a list, facts about the tab, or else what
+ * agents are doing. Only its parts are loaded later: without a session's field, what the user types would run shortcuts.
  */
 export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
   const { kind, params } = tab;

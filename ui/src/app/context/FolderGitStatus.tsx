@@ -48,7 +48,7 @@ function Repository({ summary }: { summary: Extract<GitSummary, { repo: true }> 
   );
 }
 
-/** The state of the repository around a terminal's folder. After a failed look the last one stays. */
+/** The state of the repository around a terminal's folder. After a failure, the last state stays. */
 export function FolderGitStatus({ cwd }: { cwd: string | undefined }) {
   const { value: summary, reload } = useAnswer(cwd ? () => window.qv.git(cwd) : null, [cwd], { every: cwd ? GIT_POLL_MS : null });
   useEffect(() => onPageEvent('qv:worktree-changed', reload), [reload]);

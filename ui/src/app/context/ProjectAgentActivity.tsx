@@ -17,7 +17,7 @@ const SCOPES = [
   { value: 'all', label: 'Team' },
 ] as const;
 
-/** Tasks by lane, in the order of the board; a lane that only cards name comes last. */
+/** Tasks by lane, in the board's order. Lanes that are only on cards come last. */
 export function countLanes({ lanes, cards }: Pick<AgentBoardSnapshot, 'lanes' | 'cards'>): [lane: string, count: number][] {
   const counts = new Map<string, number>(lanes.map(lane => [lane, 0]));
   for (const { lane } of cards) counts.set(lane, (counts.get(lane) ?? 0) + 1);

@@ -6,7 +6,7 @@ import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { killTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench, type ResumedSession } from '../../stores/workbench.js';
 
-/** Goes on with an agent's session in a terminal. Leaving the pane in any other way than by its button lets it run. */
+/** Continues an agent's session in a terminal. The session keeps running unless the pane is left by its own button. */
 export function ResumePane({ target }: { target: ResumedSession }) {
   const { resumeId, toolId, cwd, title, fork, sessionKey } = target;
   function stop(): void {

@@ -37,7 +37,7 @@ const QuickViewSkeleton = () => (
     {[1, 2, 3, 4, 5].map(row => (
       <Skeleton key={row} className="h-6" />
     ))}
-    {/* Where the buttons will be. A toast that came down meanwhile would take the click on them. */}
+    {/* Keeps the place of the buttons. Otherwise a message could move there and take a click on them. */}
     <div className="mt-auto h-8 [anchor-name:--under-toasts]" />
   </div>
 );
@@ -56,7 +56,7 @@ function Badges({ task, statuses }: { task: TaskDetail; statuses: readonly TaskS
   );
 }
 
-/** The task that was picked in a list, to read and change without leaving the list. */
+/** The task that was chosen in a list, which can be changed here without leaving the list. */
 export function TaskQuickView({ taskId, source }: { taskId: number; source: Source }) {
   const { task, statuses, error, reload, patch, addComment } = useTask(taskId, source);
   if (!task) return error ? <InlineError message={error} onRetry={reload} className="m-3" /> : <QuickViewSkeleton />;

@@ -22,7 +22,7 @@ export function taskProgress({ checklist, subtasks }: Pick<TaskDetail, 'checklis
   return { label: 'Subtasks', done: subtasks.filter(({ legend }) => legend === CLOSED_LEGEND).length, total: subtasks.length };
 }
 
-/** The sessions that the Agent Board has for the task. After a failed request the last ones stay. */
+/** The task's sessions on the Agent Board. After a failed request, the last ones stay. */
 function Agents({ task, source }: { task: TaskDetail; source: Source }) {
   const v4 = isV4({ source });
   const { id, project } = task;
@@ -40,7 +40,7 @@ function Agents({ task, source }: { task: TaskDetail; source: Source }) {
   );
 }
 
-/** How far the task of the active tab is, and who works on it. */
+/** The progress of the active tab's task, and who is working on it. */
 export function TaskSummary({ taskId, source }: { taskId: number; source: Source }) {
   const { task, error, reload } = useTask(taskId, source);
   if (!task && error) return <InlineError message={error} onRetry={reload} className="m-3" />;

@@ -3,7 +3,7 @@ import type { ActivityEntry } from '#contract/bridge.js';
 import { useAnswer } from '../../api/answer.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 
-/** The calls of the app's tools, oldest first, and further ones as they happen: all, or those on one task. */
+/** The calls of the app's tools, oldest first, including new ones as they happen. With a task, only the calls for that. */
 export function useActivity(task?: Pick<TaskDetail, 'id' | 'source'>): readonly ActivityEntry[] {
   const { id: taskId, source } = task ?? {};
   // If the earlier calls fail to load, the new ones are still shown.

@@ -10,7 +10,7 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { actionEntries, tabEntries, taskEntry, viewEntries } from './entries.js';
 import { useTaskSearch } from './search.js';
 
-/** Mounted only while the palette is open, so each opening starts afresh. */
+/** Mounted only while the palette is open, so that it is always empty at first. */
 function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () => void }) {
   const [query, setQuery] = useState('');
   const { tabs, activeTabId, project } = useWorkbench();
@@ -45,11 +45,11 @@ export function CommandPalette() {
   const [open, setOpen] = useState(false);
   const { setTheme } = useThemeMode();
   useEffect(() => onShortcut('palette.open', () => setOpen(true)), []);
-  // The palette closes at once: the chosen entry may open a popover, which an open dialog would close again.
+  // Closes at once, since the chosen entry may open a popover, which an open dialog would close again.
   const close = useCallback(() => flushSync(() => setOpen(false)), []);
   const closeByKey = (event: KeyboardEvent) => {
     if (event.repeat || !matchesBinding('palette.open', event)) return;
-    event.preventDefault(); // or the same press would open it again
+    event.preventDefault(); // otherwise the same key press would open it again
     setOpen(false);
   };
   const toggleTheme = () => setTheme(document.documentElement.classList.contains('dark') ? 'light' : 'dark');

@@ -1,4 +1,4 @@
-// What the palette finds: tasks on the server, everything else by the words of its entry.
+// Searches for tasks on the server, and for everything else by the words of its entry.
 import { searchForWords } from '#contract/text.js';
 import { fetchBacklog } from '../../api/backlog.js';
 import { resolveProject, type ProjectSummary } from '../../api/projects.js';

@@ -28,7 +28,7 @@ const NO_PERMISSION = 'You do not have permission to create projects on this ser
 
 interface NewProject {
   name: string;
-  /** The short name that the user typed; null while it is derived from the name. */
+  /** The short name that the user has typed; null while it follows from the name. */
   ownShortName: string | null;
   description: string;
   source: Source;
@@ -46,7 +46,7 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
 
   const v4Connected = useAnswer(() => window.qv.liveStatus(), []).value?.signedIn === true;
   const { value: options } = useAnswer(() => apiGet('/projects/api/projects/options', source, { for: 'createForm' }), [source]);
-  const forbidden = recordOf(options)['canCreate'] === false; // without an answer the user may try
+  const forbidden = recordOf(options)['canCreate'] === false; // without an answer, the user may try
   const shortName = ownShortName ?? deriveShortName(name);
   const problem = forbidden ? NO_PERMISSION : newProjectProblem(name, shortName);
   const shownError = error ?? (forbidden ? NO_PERMISSION : null);
@@ -62,8 +62,8 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
     if (isCreated) onDone();
   }
   /**
-   * The text is upper-cased in the field itself: a value changed by React would send the cursor to the end. An input method's word
-   * first has to be whole, or it would be entered twice.
+   * Changes the text to upper case in the field itself: if React changed the value, the cursor would move to the end. While an
+   * input method is composing a word, nothing is changed, or the word would be entered twice.
    */
   function typeShortName({ currentTarget: field, nativeEvent }: SyntheticEvent<HTMLInputElement>) {
     if (!(nativeEvent as InputEvent).isComposing) {
@@ -73,7 +73,7 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
     }
     change({ ownShortName: field.value });
   }
-  /** Shift+Enter begins a new line, and an Enter may only end the word of an input method. */
+  /** Shift+Enter begins a new line. During input by an input method, Enter only finishes the word. */
   const submitByKey = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();

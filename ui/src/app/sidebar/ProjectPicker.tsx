@@ -14,7 +14,7 @@ import { sidebarRow } from './SidebarRow.js';
 
 const v4Badge = <Badge>v4</Badge>;
 
-/** Servers number their projects on their own. */
+/** Both servers use the same numbers for projects. */
 const keyOf = ({ source, uniqId }: ProjectSummary) => `${source} ${uniqId}`;
 
 const ProjectItem = ({ project }: { project: ProjectSummary }) => (
@@ -23,7 +23,7 @@ const ProjectItem = ({ project }: { project: ProjectSummary }) => (
   </Menu.RadioItem>
 );
 
-/** The current project, and with it the server that the screens ask. */
+/** Chooses the current project, and with it the server for the screens. */
 export function ProjectPicker() {
   const project = useWorkbench(state => state.project);
   const projects = useWorkbench(state => state.projects);
@@ -54,7 +54,7 @@ export function ProjectPicker() {
             value={project ? keyOf(project) : ''}
             onValueChange={key => {
               setProject(projects.find(offered => keyOf(offered) === key)!);
-              afterFocusReturn(() => focusBefore.current?.focus()); // a message may wait for its project
+              afterFocusReturn(() => focusBefore.current?.focus()); // a message may be waiting for its project
             }}
           >
             <Menu.Label>{v4.length > 0 ? 'Desktop server' : 'Projects'}</Menu.Label>

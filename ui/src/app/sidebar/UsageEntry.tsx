@@ -7,7 +7,7 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { SidebarEntry } from './SidebarRow.js';
 import { UsagePanel } from './UsagePanel.js';
 
-/** The report is a mode of the Agent Board: a new board reads it from storage, one that is open is told. */
+/** The report is a mode of the Agent Board. A new board reads the mode from storage, and an open one gets an event. */
 function openReport(): void {
   writeStored('qv.agentBoard.mode', 'reports');
   tellPage('qv:agent-board-mode', 'reports');

@@ -74,7 +74,7 @@ test('shows each login with its limits, keeps them when a later look fails, and 
   const onOpenReport = vi.fn();
   await act(async () => render(<UsagePanel onOpenReport={onOpenReport} />, { wrapper: KitProvider }));
   const rows = () => screen.getAllByRole('button', { name: /Claude|Codex/ }).map(row => row.textContent);
-  // Only logins of the same agent are told apart by their folders.
+  // Only logins of the same agent are distinguished by their folders.
   const detailed = [
     'ClaudeResets in 1h 1m~/.claude5h20%wk70%Recorded 2m ago',
     'ClaudeCould not ask Claude Code~/.work',

@@ -38,7 +38,7 @@ const Agent = ({ id, name, note, children }: { id: string; name: string; note: s
 
 interface LoginProps {
   login: LoginUsage;
-  /** Several logins of the same agent are told apart by their folders. */
+  /** Several logins of the same agent are distinguished by their folders. */
   withHome: boolean;
   density: Density;
   onOpen: () => void;
@@ -74,7 +74,7 @@ function Login({ login, withHome, density, onOpen }: LoginProps) {
   );
 }
 
-/** How much of their plans the user's agents have used. It asks as long as it is in sight. */
+/** How much of the agents' plans is used. Updated while it is in sight. */
 export function UsagePanel({ onOpenReport }: { onOpenReport: () => void }) {
   const { value, error, loading, reload } = useAnswer(() => window.qv.providerUsage(), [], { every: USAGE_REFRESH_MS });
   const tools = useTools();

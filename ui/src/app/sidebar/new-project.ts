@@ -19,7 +19,7 @@ export function deriveShortName(name: string): string {
   return letters.slice(0, DERIVED_SHORT_NAME_CHARS).toUpperCase();
 }
 
-/** What is wrong, in words for the user, or null. */
+/** Returns a sentence for the user if something is wrong, else null. */
 export function newProjectProblem(name: string, shortName: string): string | null {
   if (!name.trim()) return 'Enter a project name.';
   if (name.trim().length > PROJECT_NAME_MAX_CHARS) return `The name can be at most ${PROJECT_NAME_MAX_CHARS} characters.`;
@@ -35,7 +35,7 @@ export interface NewProject {
   source: Source;
 }
 
-/** Creates the project and switches to it. Once the server has it, a failed reload of the lists is not reported as a failure. */
+/** Creates the project and switches to it. If it was created, but the lists cannot be loaded again, that is not reported as a failure. */
 export async function createProject(asked: NewProject): Promise<ProjectSummary> {
   const { source } = asked;
   const [name, shortName, description] = [asked.name.trim(), asked.shortName.trim(), asked.description.trim()];

@@ -1,4 +1,4 @@
-// How the usage of plan limits is put into words.
+// Describes the usage of plan limits in words.
 import type { LoginUsage } from '#contract/usage.js';
 
 const minutesIn = (ms: number) => Math.floor(ms / 60_000 + 0.5);
@@ -20,7 +20,7 @@ export function formatRecordedAgo(time: number): string {
   return minutes < 1440 ? `${Math.round(minutes / 60)}h ago` : `${Math.round(minutes / 1440)}d ago`;
 }
 
-/** Whose login it is; the folder tells two logins of one agent apart. */
+/** The name of a login's account. The folder distinguishes two logins of one agent. */
 export const usageAccountLine = ({ account, organization, home }: LoginUsage, withHome: boolean): string =>
   [account, organization, withHome && home].filter(Boolean).join(' - ');
 

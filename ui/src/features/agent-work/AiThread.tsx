@@ -29,7 +29,7 @@ const THREAD_POLL_MS = 20_000;
 
 interface AiThreadProps {
   task: TaskDetail;
-  /** In a narrow pane, the button that spins off shows only its icon. */
+  /** In a narrow pane, the button for a spin-off shows only its icon. */
   compact?: boolean;
 }
 
@@ -39,13 +39,13 @@ async function loadThread(uniqId: string) {
   return { thread, days: threadDays(thread, Date.now()), localSessions, localFailed: local === null };
 }
 
-/** Something is about to change: an agent is at work, or its session is on its way to the server. */
+/** Something is about to change: an agent is working, or its session has not reached the server yet. */
 const isLive = (entry: ThreadEntry) => ('session' in entry ? isLiveStatus(entry.session.status) : !entry.neverStarted);
 
 function Thread({ task, compact = false }: AiThreadProps) {
   const { value, error, loading, reload } = useAnswerInSight(() => loadThread(task.uniq_id), [task.uniq_id]);
   const profiles = useAnswerInSight(fetchAgentProfiles, []);
-  /** The dialog is open, with this session as the one to hand off from. */
+  /** The dialog is open. `from` is the session that the new agent continues. */
   const [spinningOff, setSpinningOff] = useState<{ from: ThreadSession | undefined }>();
   const { thread, days = [], localSessions } = value ?? {};
   const today = useToday();
@@ -55,7 +55,7 @@ function Thread({ task, compact = false }: AiThreadProps) {
   const mayStart = thread?.can_assign_agent !== false;
   const agent = thread?.assigned_agent;
   const count = thread?.sessions.length;
-  /** What a further agent goes on from. In a subtask's folder it would work on that one's branch. */
+  /** The session that a further agent continues. A subtask's session is excluded, since its folder has another branch. */
   const ownSession = thread?.sessions.find(session => !session.child_task_key);
 
   const resume = (local: SessionSummary) => resumeSession(local, local.title || `#${task.case_no} ${task.title}`);
@@ -139,7 +139,7 @@ function Thread({ task, compact = false }: AiThreadProps) {
   );
 }
 
-/** What agents did on a task, by day. Only the desktop server keeps that. */
+/** What agents have done on a task, by day. Only the desktop server has this. */
 export const AiThread = (props: AiThreadProps) =>
   isV4(props.task) ? (
     <SectionCard title="AI work" icon={<Bot />}>

@@ -23,11 +23,11 @@ interface LinkWorkItemDialogProps {
   open: boolean;
   title: string;
   onOpenChange: (open: boolean) => void;
-  /** The caller does the linking, and closes the dialog. */
+  /** The caller creates the link and closes the dialog. */
   onPick: (item: WorkItem) => void;
 }
 
-/** Finds the task, story or epic that sessions are to be linked to. The search is kept from one opening to the next. */
+/** Finds the task, story or epic to which sessions will be linked. The search text is kept for the next time. */
 export function LinkWorkItemDialog({ open, title, onOpenChange, onPick }: LinkWorkItemDialogProps) {
   const [kind, setKind] = useState('any');
   const [text, setText] = useState('');

@@ -33,7 +33,7 @@ const NO_SESSION = { value: 'none', label: 'No session, start from the task only
 
 interface SpinoffForm {
   purpose: AgentPurpose;
-  /** Null until the user chooses: the agent and its model then follow the profiles and tools, which may still be loading. */
+  /** Null until the user chooses. Until then, the agent and its model follow the profiles and tools, which may still be loading. */
   profileId: string | null;
   model: string | null;
   extra: string;

@@ -19,7 +19,7 @@ const joined = (parts: unknown[]) => parts.filter(Boolean).join(' · ');
 
 interface SessionRowProps {
   session: ThreadSession;
-  /** The spin-off that the session belongs to. */
+  /** The session's spin-off. */
   spinoff: Spinoff | undefined;
   onResume: (() => void) | undefined;
   onSpinOff: (() => void) | undefined;

@@ -9,7 +9,7 @@ const project = { id: 11, uniq_id: 'p', name: 'Alpha', short_name: 'ALP' };
 const task: TaskDetail = { ...readTaskDetail({ id: 40, uniq_id: 'u', case_no: 4, title: 'Fix login', project }), source: 'qd' };
 const upTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
 
-/** What stands between the role and the closing rules. */
+/** The text between the role and the closing rules. */
 function middle(input: Partial<BriefInput>): string[] {
   const brief = taskAgentBrief({ purpose: 'work', task, ...input });
   expect(brief.split(PROMPT_DATA_RULE)).toHaveLength(2);

@@ -1,4 +1,4 @@
-// The first prompt of an agent that is started on a task. It holds only so much: the agent reads the rest through its tools.
+// The first prompt of an agent that is started on a task. It is short, since the agent reads everything else with its tools.
 import { agentName } from '#contract/agent-tools.js';
 import { sourceRule } from '#contract/data.js';
 import { writtenText } from '#contract/html-text.js';
@@ -14,7 +14,7 @@ const BRIEF_CHECKLIST_MAX = 30;
 const BRIEF_DEFECTS_MAX = 20;
 const BRIEF_DEFECT_TEXT_MAX = 400;
 
-/** A defect as the agent gets it. */
+/** A defect in the agent's brief. */
 export interface DefectBrief {
   id: number;
   /** "BUG-7" */
@@ -46,7 +46,7 @@ export interface BriefInput {
   agentName?: string;
 }
 
-/** The words of a description in quotes; empty when it has none. */
+/** The text of a description in quotes; empty if there is none. */
 export function quotedWords(html: string | null | undefined, max: number): string {
   const words = oneLine(writtenText(html ?? ''));
   return words && promptData(words, max);
@@ -86,12 +86,12 @@ function mainSessionBrief({ cli, model, user, branch, lastMessage }: MainSession
   return lastMessage ? `${line}\nIts latest report:\n${promptData(lastMessage)}` : line;
 }
 
-/** A text under its heading; nothing without the text. */
+/** A text with a heading; empty without a text. */
 const headed = (heading: string, text: string | null | undefined) => (text ? heading + text : '');
 
 const standingInstructions = (text: string | null | undefined) => headed('Standing instructions for this agent:\n', text);
 
-/** For an agent that gets something else than the brief: what holds for its branch and what its profile forbids hold all the same. */
+/** For an agent that does not get the whole brief. The rules for its branch and those of its profile apply nevertheless. */
 export const withRules = (prompt: string, branchRule: string, instructions: string | null | undefined): string =>
   [prompt, branchRule, standingInstructions(instructions)].filter(Boolean).join('\n\n');
 

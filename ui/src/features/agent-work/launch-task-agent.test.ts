@@ -31,12 +31,12 @@ const NO_ANSWER = 'Timed out.';
 
 interface World {
   profiles?: object[] | null;
-  /** The agent that has the task. */
+  /** The agent to which the task is assigned. */
   assigned?: object | null;
   handlers?: Partial<AllHandlers>;
 }
 
-/** What was recorded on the server, the terminal that opened, and the error or the last toast. */
+/** Returns the records on the server, the terminal that was opened, and the error or the last message. */
 async function after(start: () => Promise<unknown>, { profiles = [profile], assigned = null, handlers = {} }: World) {
   const recorded: unknown[] = [];
   function answer({ path, body, method = 'GET' }: ApiRequest) {

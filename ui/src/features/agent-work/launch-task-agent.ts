@@ -1,4 +1,4 @@
-// The full start of an agent on a task: a folder, a record on the server, a brief, and a terminal.
+// Starts an agent on a task, with a folder, a record on the server, a brief and a terminal.
 import { agentHas } from '#contract/agent-tools.js';
 import { createSpinoffs } from '../../api/agent-board.js';
 import type { AgentProfile, Spinoff, ThreadSession } from '../../api/agent-board-records.js';
@@ -18,42 +18,42 @@ import { AskFirst, agentWorkFolder, branchRuleIn } from './work-folder.js';
 export const AGENT_UNAVAILABLE = 'This agent is not available: it is switched off, deleted or has no CLI.';
 
 export interface ProfileStart {
-  /** What `userAsks` gave right when the user asked, or false when the agent starts by itself. */
+  /** The result of `userAsks` if the user wants this start, or false if the agent starts by itself. */
   asked: Asked | false;
   purpose: AgentPurpose;
-  /** Replaces the profile's model. The empty text stands for the tool's default. */
+  /** Replaces the model of the profile. Empty for the tool's default. */
   model?: string;
   extra?: string;
-  /** The session to continue from, as the server lists it. */
+  /** The session to continue, from the server's list. */
   from?: ThreadSession | undefined;
-  /** That session as this computer knows it, when it ran here. */
+  /** The same session on this computer, if it ran here. */
   localFrom?: { cwd: string | null } | undefined;
   defects?: readonly DefectBrief[];
   autoApprove?: boolean;
-  /** The branch is a colleague's, and the user who asks has not heard what it brings. */
+  /** The branch is a colleague's, and the user does not know yet what it contains. */
   isUnread?: boolean;
-  /** The agent starts only where this commit is checked out and none of its files has changed. */
+  /** The agent starts only if this commit is checked out and no file has changed. */
   commit?: string;
   /**
-   * Refuses the start by failing. It is called right before the start is recorded on the server, as the folder may have taken
-   * seconds, and again with the record.
+   * Can prevent the start by failing. Called right before the start is recorded on the server, since finding the folder may have
+   * taken seconds, and again with the record.
    */
   check?: ((task: TaskDetail, own?: Spinoff) => Promise<void>) | undefined;
 }
 
 export interface AgentLaunchOptions extends ProfileStart {
   task: TaskRef;
-  /** Picks one of the profiles that can start now, for the task as it is now. */
+  /** Chooses one of the profiles that can start now, for the task's present state. */
   choose: (profiles: readonly AgentProfile[], task: TaskDetail) => AgentProfile | undefined | Promise<AgentProfile | undefined>;
 }
 
-/** What an agent was started on. Without a profile it has only a short prompt. */
+/** What was started. Without a profile, the agent has only a short prompt. */
 export interface Started {
   task: TaskDetail;
   profile?: AgentProfile | undefined;
 }
 
-/** For `choose`, when the user has picked a profile. */
+/** For `choose`, if the user has chosen a profile. */
 export const profileWithId =
   (wanted: number) =>
   (profiles: readonly AgentProfile[]): AgentProfile | undefined =>
@@ -64,11 +64,11 @@ async function mainSessionOf({ uuid, cli, model, branch, user_name }: ThreadSess
   return { cli, model, branch, user: user_name, lastMessage };
 }
 
-/** For a tool that takes no prompt when it starts: its user pastes it. Only a user who has asked for the agent expects a copy. */
+/** For a tool that accepts no prompt as it starts. The user has to paste it, and gets a copy only after starting the agent. */
 async function offerBrief({ cli, name }: AgentProfile, brief: string, asked: boolean): Promise<void> {
   if (agentHas(cli ?? '', 'promptArg')) return;
   const copy = () => navigator.clipboard.writeText(brief).then(() => true);
-  // The browser refuses while another program has the keyboard.
+  // The browser refuses if another program has the keyboard focus.
   const isCopied = asked && (await copy().catch(() => false));
   if (isCopied) toast.info(`${name} cannot take a starting prompt, so the brief was copied. Paste it into the agent.`);
   else {
@@ -77,7 +77,7 @@ async function offerBrief({ cli, name }: AgentProfile, brief: string, asked: boo
   }
 }
 
-/** Fails before a tab opens when there is no folder to work in, or the server refuses the spin-off. */
+/** Fails before a tab opens if there is no folder to work in, or if the server refuses the spin-off. */
 export async function startProfile(task: TaskDetail, profile: AgentProfile, options: ProfileStart): Promise<void> {
   const { asked, purpose, from, localFrom, defects, autoApprove, commit } = options;
   const cli = profile.cli ?? '';
@@ -126,7 +126,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
   tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id); // the task's AI work shows the spin-off, whoever started it
 }
 
-/** The other profiles were written by colleagues, and whoever hands a task on can choose one of them for it. */
+/** Colleagues have written the other profiles, and anybody who hands on a task can choose one for it. */
 const mayStartByItself = ({ id, is_builtin }: AgentProfile): boolean =>
   is_builtin || id === useHandoffSettings.getState().profileId;
 

@@ -1,4 +1,4 @@
-/** What an agent is started for; `custom` is a spin-off beside the main session. */
+/** The purpose of an agent. `custom` is a spin-off beside the main session. */
 export type AgentPurpose = 'qa' | 'review' | 'fix' | 'custom' | 'work';
 
 /** Agents with these purposes need the task's code. */

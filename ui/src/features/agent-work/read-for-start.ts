@@ -7,7 +7,7 @@ import { loadActiveProfiles } from '../../shared/agents/agent-profiles.js';
 
 export type TaskRef = Pick<TaskDetail, 'id' | 'source'>;
 
-/** Without an answer nobody knows what the agent must not do: its profile may say never to push to the main branch. */
+/** Fails without an answer, since the profile may contain rules such as never to push to the main branch. */
 async function loadProfiles(): Promise<AgentProfile[]> {
   try {
     return (await loadActiveProfiles()).filter(({ cli }) => cli);
@@ -17,8 +17,8 @@ async function loadProfiles(): Promise<AgentProfile[]> {
 }
 
 /**
- * The task and the profiles with an agent tool, as the servers have them now: what a screen shows may be from this morning.
- * Agents have no profiles for tasks of v4.
+ * Loads the task and the profiles that have an agent tool, since the data on a screen may be hours old. Agents have no profiles
+ * for tasks of v4.
  */
 export async function readForStart({ id, source }: TaskRef): Promise<{ task: TaskDetail; profiles: AgentProfile[] }> {
   const [task, profiles] = await Promise.all([fetchTaskDetail(id, source), isV4({ source }) ? [] : loadProfiles()]);

@@ -1,4 +1,4 @@
-// The user puts an agent, or a workspace app, to work on a task: the start, and what follows from it for the task.
+// Starts an agent or a workspace app on a task for the user, and updates the task.
 import { taskKeyOf } from '#contract/task.js';
 import type { WorkspaceTool } from '#contract/tools.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
@@ -21,16 +21,16 @@ type ToolRef = Pick<WorkspaceTool, 'id' | 'name'>;
 
 const titleFor = ({ name }: ToolRef, { case_no }: TaskDetail) => `${name} #${case_no}`;
 
-/** The profile that an agent tool starts with when the user has chosen none. */
+/** The profile for an agent tool if the user has not chosen one. */
 function profileFor(toolId: string, profiles: readonly AgentProfile[]): AgentProfile | undefined {
   const fitting = profiles.filter(({ cli, kind }) => cli === toolId && kind !== QA_KIND);
   return fitting.find(profile => profile.is_builtin) ?? fitting[0];
 }
 
-/** A task that gets an agent is being worked on, so its status follows, unless somebody has set it meanwhile. Never fails. */
+/** Changes the status of a task that gets an agent, unless somebody has changed it meanwhile. Never fails. */
 async function moveToInProgress({ id, source }: TaskDetail): Promise<void> {
   try {
-    const task = await fetchTaskDetail(id, source); // the agent's folder may have taken minutes
+    const task = await fetchTaskDetail(id, source); // preparing the agent's folder may have taken minutes
     if (await startTaskIfNew(task)) notifyTaskUpdated(id, source);
   } catch (e) {
     toast.error(`The agent started, but the task could not be moved to In Progress: ${sentenceOf(e)}`);
@@ -45,7 +45,7 @@ async function assignProfile(task: TaskDetail, { id, name }: AgentProfile): Prom
   }
 }
 
-/** Tells in a toast that it is under way and how it went, and never fails. Does nothing during another start on the task. */
+/** Shows in a message that the start is under way, and its result. Never fails. Does nothing during another start on the task. */
 const putToWork = (ref: TaskRef, start: () => Promise<Started>): Promise<void> =>
   startOnce(taskStartKey(ref), async () => {
     const told = toast.loading('Starting...');
@@ -70,7 +70,7 @@ async function openWithShortPrompt(tool: ToolRef, task: TaskDetail, asked: Asked
   openTaskTerminal(task, { title: titleFor(tool, task), toolId: tool.id, cwd: folder.path, prompt, asked });
 }
 
-/** The light start: the server records no agent, and none is assigned to the task. */
+/** A simple start: the server records no agent, and the task is assigned to none. */
 export const startToolOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
   putToWork(ref, async () => {
     const asked = userAsks();
@@ -79,7 +79,7 @@ export const startToolOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
     return { task };
   });
 
-/** An agent tool starts as the agent that the server knows for it. Where it knows none, a short prompt has to do. */
+/** Starts an agent tool with its profile on the server. Without a profile, the agent gets a short prompt. */
 export const startAgentOnTask = (tool: ToolRef, ref: TaskRef): Promise<void> =>
   putToWork(ref, async () => {
     const asked = userAsks();
@@ -105,9 +105,9 @@ export const openToolForTask = (tool: ToolRef & Pick<WorkspaceTool, 'mode'>, ref
 interface AgentRequest {
   title: string;
   prompt: string;
-  /** Where the task's branch is checked out, as far as is known. */
+  /** The folder in which the task's branch is checked out, if known. */
   checkout: string | null;
-  /** The terminal leads back to this task, if it is another than the one whose code the agent gets. */
+  /** The task that the terminal links to, if it is not the one whose code the agent gets. */
   openFor?: Parameters<typeof openTaskTerminal>[0];
 }
 

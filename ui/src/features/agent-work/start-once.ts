@@ -3,7 +3,7 @@ import type { TaskDetail } from '../../api/task-detail.js';
 
 interface Start {
   key: string;
-  /** The key of the task's own starts, which are held back meanwhile. Several handoffs of a task do not hold back each other. */
+  /** The key of the task's own starts, which have to wait meanwhile. Several handoffs of a task do not wait for each other. */
   task: string;
 }
 
@@ -17,11 +17,11 @@ const isHeldBack = (underWay: readonly Start[], { key, task }: Start): boolean =
 /** Whether `startOnce` would now ignore a start with these keys. */
 export const isStarting = (key: string, task = key): boolean => isHeldBack(useStarts.getState().underWay, { key, task });
 
-/** The same, for the control that would begin the start. */
+/** The same as a hook, for the control that would begin the start. */
 export const useIsStarting = (key: string, task = key): boolean =>
   useStarts(({ underWay }) => isHeldBack(underWay, { key, task }));
 
-/** Ignores a start while the same one, or one that holds it back, is under way: a second agent would work in the same folder. */
+/** Ignores a start while the same one, or one that conflicts with it, is under way: a second agent would work in the same folder. */
 export async function startOnce(key: string, start: () => Promise<unknown>, task = key): Promise<void> {
   if (isStarting(key, task)) return;
   const own = { key, task };

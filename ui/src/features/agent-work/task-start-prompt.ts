@@ -11,7 +11,7 @@ const toolInstructions = (taskId: number, agentName: string | undefined): string
   `summary when done, and update_task with status to move the task. Read the task's handoffs first (list_task_handoffs), ` +
   `and when your part is done, hand it on with create_handoff${agentName ? `, passing agent ${promptData(agentName)}` : ''}.`;
 
-/** The one paragraph with which an agent without a profile starts on a task. */
+/** The prompt with which an agent without a profile starts on a task. */
 export function taskStartPrompt(
   { id, case_no, title, uniq_id, source, message }: NewTask & Partial<Pick<TaskDetail, 'message'>>,
   agentName?: string,

@@ -1,8 +1,8 @@
-// A task's sessions, and the spin-offs that still wait for theirs, by day.
+// A task's sessions, and its spin-offs that have no session yet, by day.
 import type { Spinoff, TaskAgentThread, ThreadSession } from '../../api/agent-board-records.js';
 import { daysBetween, parseServerTime, today } from '../../shared/format/dates.js';
 
-/** A spin-off that has had no session for this long was never started. */
+/** A spin-off without a session after this time was never started. */
 const SPINOFF_STALE_MS = 3_600_000;
 
 export type ThreadEntry = { at: number; session: ThreadSession } | { at: number; spinoff: Spinoff; neverStarted: boolean };

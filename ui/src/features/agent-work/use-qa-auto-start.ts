@@ -1,4 +1,4 @@
-// The QA runner finds pull requests that have not been tested; the page starts their agent and says how that went.
+// Starts the QA agents for pull requests that the QA runner has found, and reports the result.
 import { useEffect } from 'react';
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import { promptName } from '#contract/prompt-data.js';
@@ -11,18 +11,18 @@ import { closeUnseenRuns, useWorkbench } from '../../stores/workbench.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId } from './launch-task-agent.js';
 import { startOnce, taskStartKey } from './start-once.js';
 
-/** By task: the commit and the reason of the last failure that was told. The same start fails again every few minutes. */
+/** The commit and the reason of the last failure that the user was told, by task. The same start fails again every few minutes. */
 const lastTold = new Map<number, string>();
 
-/** Answers a function that tells of a terminal tab whether its agent has finished. */
+/** Returns a function that tells whether the agent in a terminal tab has finished. */
 async function finishedCheck(): Promise<(tabId: string) => boolean> {
   const { sessions } = await window.qv.agentSessions();
   const asking = sessions.flatMap(({ asks, pid }) => (asks && pid && terminalOfProcess(pid)) || []);
-  // A session also rests before its first prompt, and while its tests run in the background. So its terminal has to be silent.
+  // A session is also idle before its first prompt, and while tests run in the background. So the terminal has to be silent, too.
   return tabId => terminalEnd(tabId) !== null || (isTerminalSilent(tabId) && !asking.includes(tabId));
 }
 
-/** The tabs of the task's QA agents, also of those that the user has started. */
+/** The tabs of the task's QA agents, including those that the user has started. */
 function qaTabsOf(taskId: number): string[] {
   const isOfTask = (params: TabParams<'terminal'>) => params.taskId === taskId && params.source === SOURCE_DESKTOP;
   const { tabs } = useWorkbench.getState();
@@ -38,7 +38,7 @@ async function startQa({ taskId, taskKey, profileId, pr, sha }: QaStartRequest):
   try {
     const hasFinished = await finishedCheck();
     closeUnseenRuns(({ id, params }) => params?.unseenRun === 'qa' && hasFinished(id));
-    if (!qaTabsOf(taskId).every(hasFinished)) return; // a second agent would take their folder to another commit
+    if (!qaTabsOf(taskId).every(hasFinished)) return; // a second agent would check out another commit in their folder
     const ready = `Pull request #${pr.number} (${promptName(pr.head)} into ${promptName(pr.base)}, commit ${sha}) is ready for testing`;
     const extra = pr.url ? `${ready}: ${promptName(pr.url)}` : `${ready}.`;
     await launchTaskAgent({

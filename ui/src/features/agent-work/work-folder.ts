@@ -1,4 +1,4 @@
-// Where an agent works on a task.
+// Finds the folder in which an agent works on a task.
 import type { TaskIdentity } from '#contract/task.js';
 import { NOT_A_REPOSITORY } from '#contract/taskgit.js';
 import { tellPage } from '../../api/page-events.js';
@@ -7,19 +7,19 @@ import type { TaskDetail } from '../../api/task-detail.js';
 import { toast } from '../../kit/toaster.js';
 import { toTaskIdentity } from '../../shared/tasks/task-identity.js';
 
-/** Long enough to be read beside the agent's own screen, which comes up meanwhile. */
+/** Long enough to be read although the agent's own screen appears at the same time. */
 const NO_CODE_NOTICE_MS = 10_000;
 
-/** The agent can start, but only once the user has heard this and says so. */
+/** The error if the user has to confirm the start first. */
 export class AskFirst extends Error {}
 
 export interface WorkFolder {
   path: string;
-  /** The task's pull request is merged, so this is the project's own folder, where mostly the default branch is checked out. */
+  /** The task's pull request is merged, so this is the project's own folder, which usually has the default branch. */
   merged?: true | undefined;
 }
 
-/** The task's worktree, or the linked folder itself when that is no repository. */
+/** The task's worktree, or the linked folder itself if it is not a repository. */
 async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder: string, isUnread: boolean): Promise<WorkFolder> {
   try {
     const { path, merged, unread } = await window.qv.taskGit.ensureWorktree(projectKey, task, isUnread);
@@ -33,7 +33,7 @@ async function checkoutFor(projectKey: string, task: TaskIdentity, linkedFolder:
   }
 }
 
-/** Null without one. Fails when it is not there: then git works in none of the project's worktrees, wherever they lie. */
+/** Null if none is linked. Fails if the folder does not exist: then git works in none of the project's worktrees. */
 const linkedFolderOf = async ({ project }: TaskDetail): Promise<string | null> =>
   project.uniq_id ? window.qv.projectFolder(project.uniq_id) : null;
 
@@ -45,17 +45,17 @@ async function folderFor(task: TaskDetail, linked: string | null, isUnread = fal
   return { path: await window.qv.agentTaskFolder(identity.taskKey ?? `task-${task.id}`, task.uniq_id) };
 }
 
-/** The folder of the task's branch; in a project without code, a folder that the app keeps for the task. */
+/** The folder of the task's branch. For a project without code, a folder that the app keeps for the task. */
 export const taskFolder = async (task: TaskDetail): Promise<string> => (await folderFor(task, await linkedFolderOf(task))).path;
 
 export interface FolderNeeds {
-  /** Where the work lies, as far as is known. It may be gone, and then the task's own folder takes its place. */
+  /** The folder with the task's work, if known. If it no longer exists, the task's own folder is used. */
   known?: string | null | undefined;
-  /** The agent can do nothing without the task's code. */
+  /** The agent needs the task's code. */
   needsCode?: boolean;
-  /** The agent is to work on just this commit. */
+  /** The agent has to work on exactly this commit. */
   commit?: string | undefined;
-  /** The branch is a colleague's, and the user has not heard what it brings. */
+  /** The branch is a colleague's, and the user does not know yet what it contains. */
   isUnread?: boolean;
 }
 
@@ -78,5 +78,5 @@ const MERGED_RULE =
   'branch that you make for them, unless this brief says otherwise. Run git fetch first: if the folder lacks the ' +
   "merge, work in a new worktree of origin's default branch.";
 
-/** What an agent has to know of the branch in its folder; empty when that is the task's. */
+/** What an agent has to know about the branch in its folder; empty if that is the task's own. */
 export const branchRuleIn = ({ merged }: WorkFolder): string => (merged ? MERGED_RULE : '');

@@ -16,12 +16,12 @@ type Mode = (typeof MODES)[number]['value'];
 
 const modeNamed = (name: string | null) => MODES.find(({ value }) => value === name)?.value;
 
-/** Three screens in one tab. Each puts the switch into its own header. */
+/** Three screens in one tab. Each has the switch between them in its own header. */
 export function AgentBoardView() {
   const [mode, setMode] = useState<Mode>(() => modeNamed(readStored(MODE_KEY)) ?? 'workspaces');
   useEffect(() => onPageEvent('qv:agent-board-mode', name => setMode(shown => modeNamed(name) ?? shown)), []);
 
-  // The switch is mounted anew with each screen, and would lose the keyboard.
+  // The switch is mounted again with each screen, and would otherwise lose the focus.
   const switched = useRef(false);
   const regainFocus = (element: HTMLElement | null) => {
     if (!element || !switched.current) return;

@@ -1,6 +1,6 @@
 import { Select } from '../../kit/select.js';
 
-/** Each an id as text, or "all". */
+/** Each value is an id as text, or "all". */
 export interface BoardFilterValues {
   project: string;
   epic: string;
@@ -12,7 +12,7 @@ type Options = readonly { value: string; label: string }[];
 
 interface FilterSelectProps {
   label: string;
-  /** The label of the first choice, which filters nothing. */
+  /** The label of the first choice, which does not filter. */
   all: string | null;
   options: Options;
   value: string;

@@ -16,7 +16,7 @@ const EVERYWHERE = { value: 'everywhere', label: 'All my sessions, every project
 
 /** What the agents cost in sessions, time and tokens. */
 export function AgentReportView({ modeSwitch }: { modeSwitch: ReactNode }) {
-  // The desktop server, which makes the reports, knows nothing of v4 projects.
+  // The desktop server makes the reports, and does not know v4 projects.
   const project = useWorkbench(state => (state.project && !isV4(state.project) ? state.project : null));
   const [chosenScope, setScope] = useState(project ? 'project-all' : EVERYWHERE.value);
   const [days, setDays] = useState(30);
@@ -36,7 +36,7 @@ export function AgentReportView({ modeSwitch }: { modeSwitch: ReactNode }) {
       days,
     });
   const { value, error, loading, reload } = useAnswerInSight(ask, [project?.uniqId, scope, days]);
-  // The last report stays until the next is there, so that the place on the page is kept.
+  // The last report stays until the next one is there, so that the scroll position is kept.
   const [report, setReport] = useState(value);
   if (value && value !== report) setReport(value);
 

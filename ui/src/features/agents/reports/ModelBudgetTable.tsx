@@ -17,7 +17,7 @@ const BUDGET_WARN_RATIO = 0.9;
 
 const isBudget = (value: unknown): value is number => Number.isFinite(value) && Number(value) > 0;
 
-/** Tokens a month, by model. */
+/** The number of tokens per month, by model. */
 function loadModelBudgets(): ReadonlyMap<string, number> {
   const stored = Object.entries(recordOf(readStoredJson(BUDGETS_KEY)));
   return new Map(stored.flatMap(([model, tokens]) => (isBudget(tokens) ? [[model, tokens]] : [])));

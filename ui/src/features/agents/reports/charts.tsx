@@ -1,4 +1,4 @@
-// The report's charts. They are sized boxes, so they follow the theme and the width of the pane by themselves.
+// The report's charts. They consist of sized boxes, and so follow the theme and the width of the pane.
 import { useState, type KeyboardEvent } from 'react';
 import { counted } from '#contract/counted.js';
 import type { TokenTotals, UsagePeriod } from '../../../api/agent-report.js';
@@ -20,7 +20,7 @@ function moveBetweenValues({ key, target, currentTarget }: KeyboardEvent<HTMLEle
   if (step) values[values.indexOf(target as HTMLElement) + step]?.focus();
 }
 
-/** A chart is one stop of the Tab key, at first on its newest value. The arrows lead from value to value, which then shows. */
+/** The Tab key stops once at a chart, at first on its newest value. The arrow keys move between the values, and show them. */
 function useValueStops(count: number) {
   const [chosen, setChosen] = useState(Infinity);
   const stop = Math.min(chosen, count - 1);

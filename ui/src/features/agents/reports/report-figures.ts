@@ -1,11 +1,11 @@
-// The shares and ratios that the page works out from a report.
+// Calculates shares and ratios from a report.
 import type { TokenTotals, UsagePeriod } from '../../../api/agent-report.js';
 import { localDay } from '../../../shared/format/dates.js';
 
 const HEAT_THRESHOLDS = [0.25, 0.5, 0.75];
 const HEAT_STRENGTHS = [25, 50, 75, 100];
 const MIX_STRENGTHS = [100, 60, 30];
-/** In per cent: whatever is above 0 has a bar that can be seen. */
+/** In per cent, so that every value above 0 has a visible bar. */
 const SMALLEST_BAR = 2;
 
 /** The colour of all charts, at a strength in per cent. */
@@ -22,7 +22,7 @@ export const barLength = (tokens: number, most: number): number =>
 export const heatStrength = (tokens: number, most: number): number =>
   tokens > 0 ? HEAT_STRENGTHS[HEAT_THRESHOLDS.filter(step => tokens / most > step).length]! : 0;
 
-/** Near either end it has a decimal, so that almost all does not read as all. */
+/** Near 0% and 100%, the result has a decimal, so that 99.9% is not shown as 100%. */
 export function cacheShare({ total, cache_read, cache_write }: TokenTotals): string {
   if (total === 0) return '0%';
   const share = ((cache_read + cache_write) / total) * 100;

@@ -3,14 +3,14 @@ import { SearchField } from '../../../kit/search-field.js';
 import { BOARD_STATES, STATE_LOOKS, type BoardItem, type BoardState } from './board-items.js';
 import { countStates } from './board-tally.js';
 
-/** "tidy" stands for the sessions without a task. */
+/** "tidy" means the sessions without a task. */
 export type StateFilter = 'all' | 'tidy' | BoardState;
 
 export const passesFilter = ({ place, status }: BoardItem, filter: StateFilter): boolean =>
   filter === 'tidy' ? place !== 'task' : filter === 'all' || filter === status;
 
 interface BoardFilterBarProps {
-  /** All of them: the counts do not follow the search. */
+  /** All items, since the numbers ignore the search. */
   items: readonly BoardItem[];
   filter: StateFilter;
   onFilter: (filter: StateFilter) => void;

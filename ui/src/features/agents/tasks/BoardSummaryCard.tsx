@@ -65,7 +65,7 @@ const AgentShareList = memo(function AgentShareList({ items, agents }: AgentShar
 interface BoardSummaryCardProps extends AgentShareListProps {
   days: number;
   projectName: string;
-  /** Asks for the first session in a state to be opened. */
+  /** Called to open the first session with a state. */
   onJump: (state: BoardState) => void;
 }
 

@@ -10,7 +10,7 @@ import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
 import { useBoardLookup } from './use-board.js';
 
-/** The open handoffs of these tasks. They are looked up again whenever `refreshKey` changes. */
+/** The open handoffs of these tasks. They are loaded again when `refreshKey` changes. */
 export function HandoffStrip({ tasks, refreshKey }: { tasks: readonly ItemRef[]; refreshKey: unknown }) {
   const byId = grouped(tasks, ({ id }) => id);
   const handoffs = useBoardLookup(() => handoffsForTasks([...byId.keys()], SOURCE_DESKTOP), refreshKey);

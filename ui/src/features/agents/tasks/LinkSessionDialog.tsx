@@ -28,7 +28,7 @@ export function LinkSessionDialog({ session, onClose, onLinked }: LinkSessionDia
     try {
       await linkSession(session.id, taskRef);
       toast.success(`Linked to ${taskRef}`);
-      // By now the dialog may have been closed and opened for another session.
+      // Meanwhile the dialog may have been closed, and opened for another session.
       if (isStillOpen()) onClose();
       onLinked();
     } catch (error) {

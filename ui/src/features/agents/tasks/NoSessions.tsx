@@ -28,7 +28,7 @@ const WAYS = [
 ];
 
 interface NoSessionsProps {
-  /** The board is filtered by one. */
+  /** What the board is filtered by. */
   narrowedTo: 'epic' | 'story' | false;
   scope: BoardScope;
   days: number;

@@ -21,7 +21,7 @@ import { SessionRow } from './SessionRow.js';
 
 const ROWS_PER_GROUP = 6;
 
-/** A request to open the first session in a state. Each new object is a new request. */
+/** Asks the list to open the first session with a state. Each new object is a new request. */
 export interface Jump {
   status: BoardState;
 }
@@ -34,7 +34,7 @@ const toggled = (keys: Keys, key: string): Keys => (keys.has(key) ? without(keys
 const rowOf = (uuid: string) => document.getElementById(`session-${uuid}`);
 const focusRow = (uuid: string) => rowOf(uuid)?.querySelector<HTMLElement>('[data-session-row]')?.focus({ preventScroll: true });
 
-/** The session whose row has the keyboard. A row that a new board moves to another group is mounted anew, and gets it back. */
+/** Keeps the focus on a session's row. If a new board moves the row to another group, it is mounted again. */
 function useFocusedRow(items: readonly BoardItem[]): Pick<ComponentProps<'div'>, 'onFocus' | 'onBlur'> {
   const [focused, setFocused] = useState<string>();
   useLayoutEffect(() => {
@@ -50,9 +50,9 @@ interface SessionListProps {
   items: readonly BoardItem[];
   groupBy: GroupBy;
   jump: Jump | null;
-  /** The sessions that this machine can go on with, by uuid. */
+  /** The sessions that can be continued on this machine, by uuid. */
   resumable: ReadonlyMap<string, SessionSummary>;
-  /** A session was linked to a task. */
+  /** Called when a session was linked to a task. */
   onChanged: () => void;
 }
 

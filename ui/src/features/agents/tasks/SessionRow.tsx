@@ -22,7 +22,7 @@ import { boardSessionTitle, formatMoment, sessionTimeBadge, statusSentence } fro
 import { SessionDetails } from './SessionDetails.js';
 import { StateIcon } from './StateIcon.js';
 
-/** In per cent: a session that used any tokens has a bar that can be seen. */
+/** In per cent, so that every session that has used tokens has a visible bar. */
 const SMALLEST_BAR = 3;
 const NO_TASK_HINTS = { task: undefined, project: 'Not linked to a task', outside: 'Outside a project, no task' };
 
@@ -95,12 +95,12 @@ function LinkCell({ item: { canLink, userName }, onLink }: { item: BoardItem; on
 
 interface SessionRowProps {
   item: BoardItem;
-  /** Of the board's largest session, which has a full bar. */
+  /** The tokens of the board's largest session, which has a full bar. */
   maxTokens: number;
   expanded: boolean;
-  /** The session, when this machine can go on with it. */
+  /** The session, if it can be continued on this machine. */
   resumable: SessionSummary | undefined;
-  /** The row stands in the list to tidy up. */
+  /** The row is in the list of sessions without a task. */
   inbox: boolean;
   showPerson: boolean;
   onToggle: (uuid: string) => void;
@@ -115,7 +115,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const sentence = useTimed(now => statusSentence(item, now));
   const name = task ? `${task.key} ${task.title}` : boardSessionTitle(session);
   const actions = sessionActions(item, resumable, onLink);
-  // The buttons' tooltips are costly to mount, and most rows are never pointed at.
+  // The tooltips of the buttons take time to mount, so they are added only when the pointer comes near.
   const [approached, setApproached] = useState(false);
   const detailsId = `session-details-${session.uuid}`;
   return (

@@ -38,14 +38,14 @@ const GROUPINGS = [
 const optionsOf = (refs: readonly ItemRef[] = []) =>
   refs.map(({ id, key, title }) => ({ value: String(id), label: `${key} ${title}` }));
 
-/** The agent sessions of everyone in one project, as the server knows them. */
+/** The agent sessions of all users in one project, from the server. */
 export function TaskAgentBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
   const projects = useWorkbench(state => state.projects);
   const current = useWorkbench(state => state.project);
   const [filters, setFilters] = useState(DEFAULT_BOARD_FILTERS);
   const project = projects.find(({ uniqId }) => uniqId === filters.project) ?? current;
 
-  // An epic or story of the project before would hide every task of this one.
+  // An epic or story of the previous project would hide all tasks of this one.
   const [filteredProject, setFilteredProject] = useState(project?.uniqId);
   if (filteredProject !== project?.uniqId) {
     setFilteredProject(project?.uniqId);
@@ -56,7 +56,7 @@ export function TaskAgentBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
     <BoardFilterSelects
       allProjects={false}
       values={{ ...filters, project: project?.uniqId ?? 'all' }}
-      // Until a project is picked here, the board follows the workbench.
+      // Until the user chooses a project here, the board follows the workbench.
       onChange={next => setFilters(next.project === project?.uniqId ? { ...next, project: filters.project } : next)}
       projects={projects.map(({ uniqId, name }) => ({ value: uniqId, label: name }))}
       epics={optionsOf(board?.epics)}
@@ -79,7 +79,7 @@ export function TaskAgentBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
   );
 }
 
-/** The narrowest filter that is set. */
+/** The narrower of the two filters, if one is set. */
 function narrowingOf({ epic, story }: Pick<BoardFilterValues, 'epic' | 'story'>): 'epic' | 'story' | false {
   if (story !== 'all') return 'story';
   return epic !== 'all' && 'epic';
@@ -88,7 +88,7 @@ function narrowingOf({ epic, story }: Pick<BoardFilterValues, 'epic' | 'story'>)
 interface ProjectBoardProps {
   project: ProjectSummary;
   filters: BoardFilterValues;
-  /** The selects that change `filters`, with the epics and stories of a board. */
+  /** Returns the selects that change `filters`, with the epics and stories of a board. */
   selects: (board: AgentBoardSnapshot | undefined) => ReactNode;
   modeSwitch: ReactNode;
 }
@@ -160,7 +160,7 @@ function Updated({ at }: { at: number }) {
   return <span title={new Date(at).toLocaleTimeString()}>Updated {age}</span>;
 }
 
-/** The sessions that this machine can go on with, by their uuids. */
+/** The sessions that can be continued on this machine, by uuid. */
 async function fetchResumable(): Promise<Map<string, SessionSummary>> {
   const { sessions } = await window.qv.agentSessions();
   return new Map(sessions.filter(canResumeSession).map(session => [session.uuid, session]));

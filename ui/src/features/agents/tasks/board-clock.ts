@@ -1,4 +1,4 @@
-// The time of the Tasks mode. It is a store, so that a tick renders only what it changes, and not hundreds of rows.
+// The time for the Tasks mode. It is in a store, so that each tick renders only what it changes, not hundreds of rows.
 import { useLayoutEffect } from 'react';
 import { create } from 'zustand';
 import { usePoll } from '../../../api/poll.js';
@@ -6,7 +6,7 @@ import { usePoll } from '../../../api/poll.js';
 const useClock = create(() => ({ now: Date.now() }));
 const tick = () => useClock.setState({ now: Date.now() });
 
-/** Runs the clock while the screen is in sight: by the second while something is `live`. It also ticks when a board arrives. */
+/** Runs the clock while the screen is in sight, every second if something is `live`. It also ticks when a board arrives. */
 export function useBoardClock(live: boolean, updatedAt: number | undefined): void {
   useLayoutEffect(tick, [updatedAt]);
   usePoll(tick, { every: live ? 1000 : 30_000 });

@@ -1,4 +1,4 @@
-// The sessions of a project's board as the Tasks mode lists them: their states, order, search and groups.
+// The sessions of a project's board as the Tasks mode lists them, with their states, order, search and groups.
 import { CircleAlert, CircleCheck, CirclePause, CircleX, LoaderCircle, ScanEye, type LucideIcon } from 'lucide-react';
 import { grouped } from '#contract/grouped.js';
 import { compareNames, searchFor } from '#contract/text.js';
@@ -23,7 +23,7 @@ export const STATE_LOOKS: Record<BoardState, { label: string; tone: Tone; Icon: 
 export interface BoardItem {
   session: BoardSession;
   task: BoardTask | null;
-  /** On a task; in the project's folder without one; in a folder of no project. */
+  /** On a task, in the project's folder without a task, or in a folder outside all projects. */
   place: 'task' | 'project' | 'outside';
   status: BoardState;
   userName: string;
@@ -41,7 +41,7 @@ function boardState({ status, purpose }: BoardSession): BoardState {
 
 export const isLiveState = (state: BoardState): boolean => state === 'working' || state === 'review';
 
-/** Only the person who ran a session may link it. Sessions outside a project are always the viewer's own. */
+/** Only the user who ran a session can link it. Sessions outside a project always belong to the present user. */
 function canLinkSession(session: BoardSession, place: BoardItem['place'], viewerId: number | null): boolean {
   if (place === 'task') return false;
   return viewerId === null ? place === 'outside' : session.user_id === viewerId;
@@ -66,7 +66,7 @@ export function boardItems({ cards, project_sessions, unlinked, users, viewer_us
   ];
 }
 
-/** The board with only the cards of the chosen epic and story. Sessions without a task stay. */
+/** The board with only the cards of the chosen epic and story, and all sessions without a task. */
 export function narrowBoard(board: AgentBoardSnapshot, { epic, story }: Omit<BoardFilterValues, 'project'>): AgentBoardSnapshot {
   const isAmong = (chosen: string, ...ids: (number | null)[]) => chosen === 'all' || ids.includes(Number(chosen));
   const cards = board.cards.filter(
@@ -98,14 +98,14 @@ export type GroupBy = 'status' | 'person' | 'agent';
 export interface BoardGroup {
   key: string;
   label: string;
-  /** Of a group by status. */
+  /** Only for a group by status. */
   status: BoardState | null;
-  /** Of a group by agent. */
+  /** Only for a group by agent. */
   cli: string | null;
   items: BoardItem[];
 }
 
-/** By status, the sessions without a task are left out: they have a list of their own. */
+/** A grouping by status leaves out the sessions without a task, which have a list of their own. */
 export function groupBoardItems(items: readonly BoardItem[], groupBy: GroupBy): BoardGroup[] {
   const sorted = sortBoardItems(items);
   if (groupBy === 'status') {

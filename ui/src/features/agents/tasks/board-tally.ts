@@ -1,4 +1,4 @@
-// What the sessions of a board add up to.
+// Counts and sums for the sessions of a board.
 import { counted } from '#contract/counted.js';
 import { grouped } from '#contract/grouped.js';
 import type { AgentIdentity } from '../../../api/agent-board-records.js';
@@ -79,7 +79,7 @@ export function summarySentence({ counts: { attention, error }, liveAgents, done
   return { tone: 'ok', icon: 'done', label: 'All quiet', sentence: `Nothing needs you and no agent is running${finished}.` };
 }
 
-/** One for each agent identity, the most tokens first. Sessions without an identity share one. */
+/** One entry per agent identity, with the most tokens first. Sessions without an identity share one entry. */
 export function agentShares(items: readonly BoardItem[], agents: readonly AgentIdentity[]) {
   return [...grouped(items, ({ session }) => session.agent_identity_id)]
     .map(([agentIdentityId, members]) => {

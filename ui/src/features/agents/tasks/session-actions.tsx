@@ -14,7 +14,7 @@ export interface SessionAction {
   run: () => void;
 }
 
-/** What can be done with a session. `resumable` is there when this machine can go on with it. */
+/** The actions for a session. `resumable` is set if it can be continued on this machine. */
 export function sessionActions(
   { task, session, canLink }: BoardItem,
   resumable: SessionSummary | undefined,

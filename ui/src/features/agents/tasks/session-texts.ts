@@ -1,10 +1,10 @@
-// What a row says about its session. `now` is a time in milliseconds.
+// The texts in a session's row. `now` is in milliseconds.
 import type { BoardSession } from '../../../api/agent-board-records.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
 import { formatSeconds } from '../../../shared/format/format-time.js';
 import { isLiveState, STATE_LOOKS, type BoardItem } from './board-items.js';
 
-/** A working agent's time runs on between polls, but no further than this past its last event. */
+/** A working agent's time continues between two polls, but at most this long after its last event. */
 const LIVE_SECONDS_MAX = 300;
 
 export function liveActiveSeconds({ active_seconds, status, last_event_at }: BoardSession, now: number): number {
@@ -22,7 +22,7 @@ export function formatMoment(serverTime: string | null): string | null {
   return time === null ? null : dateAndTime.format(time);
 }
 
-/** Names a session that has no task. */
+/** A title for a session without a task. */
 export function boardSessionTitle({ branch, repo_name, started_at }: BoardSession): string {
   if (branch && repo_name) return `${branch} in ${repo_name}`;
   const start = formatMoment(started_at);

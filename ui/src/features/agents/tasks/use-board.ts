@@ -1,4 +1,4 @@
-// What the Tasks mode loads. A value keeps its identity while its content is the same, so an idle poll redraws nothing.
+// Loads the data for the Tasks mode. Unchanged content stays the same object, so that a poll without news draws nothing.
 import { useState } from 'react';
 import type { BoardScope } from '../../../api/agent-board-records.js';
 import { fetchBoard } from '../../../api/agent-board.js';
@@ -30,8 +30,8 @@ export function useBoard(project: string, days: number, scope: BoardScope) {
 }
 
 /**
- * A look-up that is made on mount and again when `refreshKey` has changed. One that takes longer than the board's poll is let
- * finish first, or it would never answer. Until its first answer it is empty.
+ * Loads something on mount, and again when `refreshKey` has changed. If that takes longer than the board's poll, it finishes
+ * first, as it would otherwise never succeed. Empty until the first answer.
  */
 export function useBoardLookup<Key, Value>(ask: () => Promise<Map<Key, Value>>, refreshKey: unknown): ReadonlyMap<Key, Value> {
   const [empty] = useState(() => new Map<Key, Value>());

@@ -1,4 +1,4 @@
-// One clock for all the ages on the board, so that the passing of time redraws them and no card.
+// One clock for all ages on the board, so that only the ages are drawn again as time passes, not the cards.
 import { createContext, use, useState, type ReactNode } from 'react';
 import { usePoll } from '../../../api/poll.js';
 
@@ -11,7 +11,7 @@ export function AgeClock({ children }: { children: ReactNode }) {
   return <Now value={now}>{children}</Now>;
 }
 
-/** Small print at the right end of its row. */
+/** Small text at the right end of a row. */
 export const Age = ({ text }: { text: (now: number) => string }) => (
   <span className="ml-auto flex-none pl-1 text-sm text-muted-foreground tabular-nums">{text(use(Now))}</span>
 );

@@ -11,7 +11,7 @@ import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { Age } from './Age.js';
 import type { TeamSession } from './team-sessions.js';
 
-/** A teammate's session. It cannot be moved, which its dashed edge says; a click opens its task. */
+/** A teammate's session. Its dashed border shows that it cannot be moved. A click opens its task. */
 export const TeamSessionCard = memo(({ session }: { session: TeamSession }) => {
   const { uuid, taskId, taskKey, taskTitle, userName, cli, model, status } = session;
   const lastEventAt = parseServerTime(session.lastEventAt);

@@ -19,7 +19,7 @@ const CARD_SESSION_LIMIT = 3;
 
 export interface WorkspaceCardProps {
   workspace: Workspace;
-  /** What the workspace is linked to. */
+  /** The name of the item to which the workspace is linked. */
   linkedLabel: string | null;
   orcaInstalled: boolean;
   onLink: (workspace: Workspace) => void;
@@ -123,7 +123,7 @@ function CardContent({ workspace, linkedLabel, orcaInstalled, onLink }: Workspac
   );
 }
 
-/** Every card renders at each step of a drag, and one working agent renews all workspaces: most contents stay the same. */
+/** Memoised, since every card renders at each step of a drag, and one working agent replaces all workspaces. */
 const Face = memo(
   CardContent,
   (a, b) =>
@@ -136,7 +136,7 @@ const Face = memo(
 export const WorkspaceCard = memo((props: WorkspaceCardProps) => {
   const { workspace } = props;
   const { setNodeRef, setActivatorNodeRef, listeners, attributes, isDragging } = useDraggable({ id: workspace.key });
-  // As the activator, the card takes Space only while it has the focus itself, and leaves the key to its buttons.
+  // Only if the card itself has the focus does Space start a drag. In its buttons, the key works as usual.
   const ref = useCallback(
     (element: HTMLElement | null) => {
       setNodeRef(element);

@@ -7,7 +7,7 @@ import { TeamSessionCard } from './TeamSessionCard.js';
 import { WORKSPACE_LANE_LABELS, type WorkspaceLane as LaneId } from './workspace-board.js';
 import { WorkspaceCard, type WorkspaceCardProps } from './WorkspaceCard.js';
 
-/** More than fit on a screen. They are drawn at once, and the rest of a long lane follows without blocking the page. */
+/** More than fit on a screen. These are drawn at once, and the rest of a long lane later, without blocking the page. */
 const FIRST_CARDS = 10;
 
 const marks = {

@@ -37,7 +37,7 @@ export function WorkspaceLanes({ cards: latestCards, team, note }: WorkspaceLane
   const board = useArrangement();
   const sensors = useCardSensors(DRAG_DISTANCE_PX);
   const keepFocus = useCardFocus();
-  // The cards stand still during a drag: a poll must not take the one in hand from its place.
+  // The cards do not change during a drag, so that a poll cannot move the dragged one.
   const [drag, setDrag] = useState<{ id: Active['id']; cards: typeof latestCards } | null>(null);
   const steady = useSteady(latestCards);
   const cards = drag?.cards ?? steady.value;
@@ -82,7 +82,7 @@ export function WorkspaceLanes({ cards: latestCards, team, note }: WorkspaceLane
             ))}
           </Lanes>
         </div>
-        {/* A tab is a containing block, which would offset and clip the card that follows the pointer. */}
+        {/* A tab is a containing block, which would offset and clip the dragged card. */}
         {createPortal(<DragOverlay dropAnimation={null}>{inHand && <DraggedCard {...inHand} />}</DragOverlay>, document.body)}
       </DndContext>
     </AgeClock>

@@ -4,16 +4,16 @@ import { isLiveStatus, lastPathSegment, sessionTokenTotal } from '../../../share
 
 /** One folder and branch, with the sessions that ran there. */
 export interface Workspace {
-  /** "<folder in lower case>|<branch>"; all that is stored about a workspace goes by it. */
+  /** "<folder in lower case>|<branch>". Everything that is stored about a workspace has this key. */
   key: string;
   root: string;
   repo: string | null;
   branch: string | null;
-  /** The repository's main checkout, as opposed to one of its worktrees. */
+  /** This is the repository's main checkout, not one of its worktrees. */
   primary: boolean;
   taskRef: string | null;
   sessions: WorkspaceSession[];
-  /** The sessions that are not subagents of a known one, newest first, with the empty ones at the end. */
+  /** The sessions without a known parent, newest first, with the empty ones at the end. */
   topLevel: WorkspaceSession[];
   lastEventAt: number;
   activeSeconds: number;
@@ -24,13 +24,13 @@ export interface Workspace {
 
 const newestFirst = (a: { lastEventAt: number | null }, b: { lastEventAt: number | null }) =>
   (b.lastEventAt ?? 0) - (a.lastEventAt ?? 0);
-/** Agents that were started and never given work. */
+/** Whether an agent was started and never given any work. */
 const isEmpty = (session: WorkspaceSession) =>
   !session.title && sessionTokenTotal(session) === 0 && !isLiveStatus(session.status);
 const emptyLast = (a: WorkspaceSession, b: WorkspaceSession) => Number(isEmpty(a)) - Number(isEmpty(b)) || newestFirst(a, b);
 const folderOf = ({ root, cwd }: WorkspaceSession) => root || cwd || '';
 
-/** Newest first. A session without a folder belongs to none. */
+/** Newest first. Sessions without a folder are left out. */
 export function groupWorkspaces(all: readonly WorkspaceSession[]): Workspace[] {
   const known = new Set(all.map(({ uuid }) => uuid));
   const groups = grouped(all.filter(folderOf), session => `${folderOf(session).toLowerCase()}|${session.branch ?? ''}`);

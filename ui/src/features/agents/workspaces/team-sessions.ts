@@ -1,4 +1,4 @@
-// What the teammates' agents do on the current project, for the Team view of the workspace board.
+// What the teammates' agents are doing in the current project, for the Team view of the workspace board.
 import type { SessionStatus } from '#contract/agents.js';
 import { fetchBoard } from '../../../api/agent-board.js';
 import type { AgentBoardSnapshot } from '../../../api/agent-board-records.js';
@@ -23,7 +23,7 @@ export interface TeamSession {
   lastEventAt: string | null;
 }
 
-/** The sessions on tasks that are not the viewer's own, newest first. */
+/** The sessions on tasks that are not the user's own, newest first. */
 function teamSessionsOf({ project, users, cards }: AgentBoardSnapshot, mine: AgentBoardSnapshot): TeamSession[] {
   const uuidsOfMine = new Set(mine.cards.flatMap(({ sessions }) => sessions.map(({ uuid }) => uuid)));
   const names = new Map(users.map(({ id, name }) => [id, name]));
@@ -56,7 +56,7 @@ async function fetchTeamSessions(project: string): Promise<TeamSession[]> {
 
 const NONE: readonly TeamSession[] = [];
 
-/** Only the desktop server has a board, so a v4 project has none. A failed poll keeps the list. */
+/** Empty for a v4 project, since only the desktop server has a board. After a failed poll, the last list stays. */
 export function useTeamSessions(enabled: boolean): readonly TeamSession[] {
   const project = useWorkbench(state => (enabled && !isV4(state.project) ? state.project?.uniqId : undefined));
   const ask = project ? () => fetchTeamSessions(project) : null;

@@ -1,4 +1,4 @@
-// The lanes, pins and links of the board. They live outside the screen, since a link may be answered after it has closed.
+// The board's lanes, pins and links. They are stored outside the screen, as it may close before a link is answered.
 import { create } from 'zustand';
 import { loadWorkspaceBoard, saveWorkspaceBoard, type WorkspaceBoardState } from './workspace-board.js';
 

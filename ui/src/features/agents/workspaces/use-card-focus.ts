@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef, type FocusEvent } from 'react';
 
 /**
- * A card that changes its lane is mounted anew, and would lose the keyboard to a poll. Spread the result on an element
- * around the cards, each of which names itself in `data-card`.
+ * Keeps the focus on a card that is mounted again when a poll moves it to another lane. Spread the result on an element around
+ * the cards. Each card names itself in `data-card`.
  */
 export function useCardFocus() {
   const ref = useRef<HTMLDivElement>(null);

@@ -4,8 +4,8 @@ import type { ResolvedWorkItem } from '../../../api/agent-board-records.js';
 import { useAnswerInSight } from '../../../api/answer.js';
 
 /**
- * The work items behind task references. The server is asked when the set of references changes and when the user comes back,
- * not at every poll of the sessions. The last answer stays while it is asked or when it fails.
+ * The work items for task references. They are loaded when the references change and when the user comes back, not at every poll
+ * of the sessions. The last answer stays while they are loaded, or if that fails.
  */
 export function useResolvedItems(refs: readonly string[]): ReadonlyMap<string, ResolvedWorkItem> {
   const distinct = [...new Set(refs)].sort();

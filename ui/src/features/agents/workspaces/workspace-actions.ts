@@ -1,4 +1,4 @@
-// What the buttons of a workspace's card do.
+// The actions of the buttons on a workspace's card.
 import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
 import { linkSession } from '../../../api/agent-board.js';
 import type { WorkItem } from '../../../api/agent-board-records.js';
@@ -17,7 +17,7 @@ export function openInOrca({ root }: Workspace): void {
   window.qv.launchExternal('orca', root).catch((e: unknown) => toast.error(sentenceOf(e)));
 }
 
-/** How far the link got, for the user: the server takes only sessions that it has received, and none of subagents. */
+/** Tells the user how many sessions were linked: the server accepts only those that it has received, and no subagents. */
 function tellLinked(key: string, linked: number, sessions: number): void {
   if (sessions === 0) {
     toast.warning(`Linked to ${key} on this computer only: this workspace has only subagents, which follow their main session.`);
@@ -30,7 +30,7 @@ function tellLinked(key: string, linked: number, sessions: number): void {
   }
 }
 
-/** The link is kept on this computer in any case. */
+/** The link is stored on this computer, even if the server does not accept it. */
 export async function linkWorkspace({ key, topLevel }: Workspace, item: WorkItem): Promise<void> {
   const outcomes = await Promise.allSettled(topLevel.map(({ uuid }) => linkSession(uuid, item.uniq_id)));
   useArrangement.setState(({ links }) => ({ links: { ...links, [key]: item.uniq_id } }));
