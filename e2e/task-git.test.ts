@@ -1,4 +1,5 @@
 // From a project without a folder to a merged pull request, with the real git and gh. Each test goes on where the last ended.
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
@@ -189,4 +190,17 @@ test('the pull request is opened, its failing check becomes a subtask, and it is
   await section().getByText('Follow-up #').waitFor();
   expect(await origin.git('show', 'main:src/cart.ts')).toContain('round(items.length)');
   await expectInGitSync('Merged', 'Gone');
+});
+
+test('a quit while files are checked out for an agent stops all of git, which takes back what it has made', async () => {
+  repo.git('pull', '--quiet');
+  repo.commit('Add a scan', { '.gitattributes': '*.png filter=slow\n', 'scan.png': 'scan' });
+  repo.git('push', '--quiet');
+  repo.git('config', 'filter.slow.smudge', 'sleep 99');
+  const task = { taskUniqId: 'qd-task-90', taskKey: 'ALP-90', title: '' };
+  void page.evaluate(task => window.qv.taskGit.ensureWorktree('p-alpha', task), task).catch(() => {});
+  await expect.poll(() => app.processes()).toContain('sleep 99 ');
+  app.process.kill();
+  await expect.poll(() => app.processes()).toEqual([]);
+  expect(existsSync(join(`${repo.folder}-worktrees`, 'ALP-90'))).toBe(false);
 });

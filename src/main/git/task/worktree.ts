@@ -10,7 +10,7 @@ import { currentBranch } from '../branches.js';
 import { writeMarker } from '../marker.js';
 import { localRef, originRef } from '../refs.js';
 import { mainRootOf, requireTopFolder } from '../repository.js';
-import { git, run, runRaw } from '../run.js';
+import { gitOutput, run, runRaw } from '../run.js';
 import { commonFolderOf, listWorktrees, unfinishedAt, worktreeOf, worktreesFolder, type Worktree } from '../worktrees.js';
 import { branchOwners, rememberOwner, type BranchOwners } from './branch-owner.js';
 import { assertTask, newBranchFor, usableKey, withOwnId } from './naming.js';
@@ -100,8 +100,10 @@ async function addWorktree(root: string, listed: Worktree[], path: string, branc
 
   const isNew = await isNewBranch(root, branch);
   const target = isNew ? [...trackingOf(branch, start), '-b', branch, path, start] : [path, branch];
+  const args = ['-c', 'core.longpaths=true', 'worktree', 'add', '--quiet', ...force, ...target];
   try {
-    await git(root, ['-c', 'core.longpaths=true', 'worktree', 'add', '--quiet', ...force, ...target], WORKTREE_ADD_TIMEOUT_MS);
+    // If the app quits meanwhile, git deletes what it has made. The child that writes the files must have stopped by then.
+    await gitOutput(root, args, { timeLimit: WORKTREE_ADD_TIMEOUT_MS, withChildren: true });
     return isNew;
   } catch (error) {
     if (await isComplete(root, path).catch(() => false)) return isNew;
