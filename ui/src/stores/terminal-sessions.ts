@@ -194,10 +194,10 @@ export function terminalEnd(key: string): TerminalEnd | null {
 /** Whether the program is running or starting. */
 export const isTerminalRunning = (key: string): boolean => hasTerminalSession(key) && !terminalEnd(key);
 
-/** A working agent draws every second, and one that waits for the user draws nothing. */
+/** A working agent draws every second. One that waits for the user, or for a test in the background, draws nothing. */
 const SILENT_AFTER_MS = 300_000;
-export const isTerminalSilent = (key: string): boolean =>
-  isTerminalRunning(key) && performance.now() - sessions.get(key)!.drewAt >= SILENT_AFTER_MS;
+export const isTerminalSilent = (key: string, after = SILENT_AFTER_MS): boolean =>
+  isTerminalRunning(key) && performance.now() - sessions.get(key)!.drewAt >= after;
 
 /** The key of the terminal in which this process is running. */
 export const terminalOfProcess = (pid: number): string | undefined =>

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { cleanup, renderHook } from '@testing-library/react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSession } from '#contract/agents.js';
 import type { PullRequestView } from '#contract/taskgit.js';
 import type { TerminalRequest } from '#contract/terminal.js';
@@ -11,8 +11,12 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 import { useQaAutoStart } from './use-qa-auto-start.js';
 
+const QUARTER_HOUR = 900_000;
+
+beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   cleanup();
+  vi.advanceTimersByTime(QUARTER_HOUR); // the starts of one test do not count in the next
   vi.useRealTimers();
 });
 
@@ -42,6 +46,12 @@ function mount() {
     push('qa:start', { taskId, taskKey: `ALP-${taskId}`, profileId: 2, pr: { number: 9 } as PullRequestView, sha });
   return { given, reports, ask };
 }
+
+const tabsOf = (taskId: number) =>
+  useWorkbench
+    .getState()
+    .tabs.flatMap(({ id, params }) => (params && 'taskId' in params && params.taskId === taskId ? [id] : []));
+const draw = (id: string, cols: number) => ensureTerminalSession(id, { toolId: 'claude', cols } as TerminalRequest);
 
 test('each failed start of a QA agent is told once, in one notice for its task, which stays until a start succeeds', async () => {
   const { given, reports, ask } = mount();
@@ -77,20 +87,14 @@ test('each failed start of a QA agent is told once, in one notice for its task, 
 });
 
 test('a commit waits while an agent tests the one before, and the tabs of agents that have finished unseen close', async () => {
-  vi.useFakeTimers();
   const { given, reports, ask } = mount();
   const { updateTabParams } = useWorkbench.getState();
-  const tabsOf = (taskId: number) =>
-    useWorkbench
-      .getState()
-      .tabs.flatMap(({ id, params }) => (params && 'taskId' in params && params.taskId === taskId ? [id] : []));
   async function push(taskId: number, sha: string): Promise<string> {
     ask(taskId, sha);
     ask(taskId, sha);
     await vi.advanceTimersByTimeAsync(0);
     return tabsOf(taskId).at(-1)!;
   }
-  const draw = (id: string, cols: number) => ensureTerminalSession(id, { toolId: 'claude', cols } as TerminalRequest);
 
   const [first, asking, seen] = [await push(11, 'a'), await push(12, 'a'), await push(13, 'a')];
   for (const [i, id] of [first, asking, seen].entries()) await draw(id, i + 1);
@@ -104,10 +108,49 @@ test('a commit waits while an agent tests the one before, and the tabs of agents
   expect([tabsOf(11), tabsOf(12), tabsOf(13)]).toEqual([[second], [asking], [seen]]);
   expect(second).not.toBe(first);
   expect(await push(12, 'b')).toBe(asking);
+  await vi.advanceTimersByTimeAsync(QUARTER_HOUR);
   expect(await push(13, 'b')).not.toBe(seen);
 
   const task = { id: 14, source: 'qd' } as const;
   await launchTaskAgent({ task, choose: profileWithId(2), purpose: 'qa', asked: { isAway: () => false } });
   const [byHand] = tabsOf(14);
   expect(await push(14, 'a'), 'an agent that the user has started tests, too').toBe(byHand);
+});
+
+test('a push to one task ends the agent of another only after half an hour of silence, as its tests may run that long', async () => {
+  const { ask } = mount();
+  const isOpenAfterPush = async (taskId: number, silence: number) => {
+    await vi.advanceTimersByTimeAsync(silence);
+    ask(taskId);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(tabsOf(taskId)).toHaveLength(1);
+    return tabsOf(21).length === 1;
+  };
+  expect(await isOpenAfterPush(21, 0)).toBe(true);
+  await draw(tabsOf(21)[0]!, 21);
+  expect(await isOpenAfterPush(22, 29 * 60_000)).toBe(true);
+  expect(await isOpenAfterPush(23, 60_000)).toBe(false);
+});
+
+test('four agents start in a quarter of an hour, however many pull requests wait, and the others with the next checks', async () => {
+  const { given, reports, ask } = mount();
+  const waiting = [31, 32, 33, 34, 35, 36, 37, 38, 39];
+  async function check() {
+    const isNew = (id: number) => tabsOf(id).length === 0;
+    const before = waiting.filter(isNew);
+    for (const id of before) ask(id);
+    await vi.advanceTimersByTimeAsync(0);
+    return before.filter(id => !isNew(id));
+  }
+  given.reason = 'The disk is full.';
+  expect(await check()).toEqual([]);
+  given.reason = '';
+  expect(await check(), 'a start that has failed does not count').toEqual([31, 32, 33, 34]);
+  expect(reports.filter(error => error === null)).toHaveLength(4);
+  const told = reports.length;
+  await vi.advanceTimersByTimeAsync(QUARTER_HOUR - 1);
+  expect(await check()).toEqual([]);
+  expect(reports, 'one that waits is not reported, or it would count as tested or failed').toHaveLength(told);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(await check()).toEqual([35, 36, 37, 38]);
 });
