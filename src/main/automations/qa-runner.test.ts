@@ -77,6 +77,30 @@ test('each newest commit of a pull request is tested once, and counts as tested 
   expect(await check()).toEqual([]);
 });
 
+test('the pull requests that have waited longest are sent first, so that frequent pushes to one task hold back no other', async () => {
+  const { origin, repo, world, check, report, first, push } = await pullRequestOfColleague();
+  const branch = 'WEB-9-search';
+  repo.git('switch', '--quiet', '-c', branch);
+  const other = repo.commit('Search', { 'search.txt': '' });
+  repo.git('push', '--quiet', 'origin', branch);
+  await origin.open({ title: 'Search', head: branch, author: 'bob' });
+  world.queue = queueOf(queued(7), queued(9));
+  expect(await check()).toEqual([first, other]);
+  report(first);
+  const second = push('Second');
+  expect(await check()).toEqual([other, second]);
+  expect(await check()).toEqual([other, second]);
+});
+
+test('an entry without its task holds back none of the others, and stays an error when these have started', async () => {
+  const { runner, world, check, report, first } = await pullRequestOfColleague();
+  const error = 'The QA queue holds an entry without its task.';
+  world.queue = queueOf({ profile: { id: 3 } }, queued(7));
+  expect(await check()).toEqual([first]);
+  expect(runner.qaStatus()).toMatchObject({ queued: 2, error });
+  expect(report(first)).toMatchObject({ started: [{ taskKey: 'WEB-7' }], error });
+});
+
 test("nothing starts for a draft, for a fork's commit, or without a window, but it does in a clone of a single branch", async () => {
   const { runner, world, check, origin, repo, pull, first } = await pullRequestOfColleague();
   repo.git('remote', 'set-branches', 'origin', 'main');

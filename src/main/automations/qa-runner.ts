@@ -30,9 +30,10 @@ interface AgentQueueEntry {
   profileId: number;
 }
 
-function readQueueEntry(entry: unknown): AgentQueueEntry {
+/** Null for an entry without its task. */
+function readQueueEntry(entry: unknown): AgentQueueEntry | null {
   const { task, profile } = recordOf(entry);
-  if (!isRecord(task)) throw new Error('The QA queue holds an entry without its task.');
+  if (!isRecord(task)) return null;
   const { id, uniq_id, key, title, project_uniq_id } = task;
   return {
     task: { taskId: numberOf(id) ?? 0, taskUniqId: textOf(uniq_id), taskKey: textOf(key), title: textOf(title) },
@@ -69,10 +70,11 @@ export type QaRunner = ReturnType<typeof createQaRunner>;
 
 export function createQaRunner({ settings, request, projectFolder, person, hasWindow, push, now }: QaRunnerOptions) {
   const status: Omit<QaStatus, 'enabled'> = { lastCheck: null, queued: 0, started: [], error: null };
-  /** The last start of each task that the page has not confirmed yet, by the task's id. */
+  /** The last start of each task that the page has not confirmed yet, by the task's id. The one that has waited longest is first. */
   const pending = new Map<number, QaStartRequest & { failedAt?: number }>();
-  /** The queue as the server last listed it. */
+  /** The queue as the server last listed it, without the entries that cannot be read. */
   let queue: AgentQueueEntry[] = [];
+  const queueError = () => (queue.length < status.queued ? 'The QA queue holds an entry without its task.' : null);
   let running = false;
 
   /** The agents act in the name of the signed-in user, so they start only for the user who has turned this on. */
@@ -99,9 +101,12 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
     });
     const listed = answer.ok ? listOf(recordOf(answer.data)['data']) : [];
     status.queued = listed.length;
-    status.error = answer.ok ? null : answer.error || 'Could not read the QA queue.';
-    if (!answer.ok) return;
-    queue = listed.map(readQueueEntry);
+    if (!answer.ok) throw new Error(answer.error || 'Could not read the QA queue.');
+    queue = listed.flatMap(entry => readQueueEntry(entry) ?? []);
+    status.error = queueError();
+    // The page starts only a few agents at a time, so the tasks that have waited longest are sent first.
+    const waiting = [...pending.keys()].toReversed();
+    queue.sort((a, b) => waiting.indexOf(b.task.taskId) - waiting.indexOf(a.task.taskId));
 
     const fetched = new Set<string>();
     for (const { task, projectKey, profileId } of queue) {
@@ -161,7 +166,7 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
         const started = { taskId, taskKey: sent.taskKey, pr: sent.pr, at: new Date(now()).toISOString() };
         status.started = [started, ...status.started].slice(0, QA_RUNS_STARTED_MAX);
       } else sent.failedAt = now();
-      status.error = ok ? null : error || 'The QA agent could not start.';
+      status.error = ok ? queueError() : error || 'The QA agent could not start.';
       return qaStatus();
     },
   };
