@@ -1,11 +1,11 @@
 // How a handoff reaches the user: a row in the inbox, a desktop notification, and the offer or the start of an agent.
 import { HANDOFF_TITLE_PREFIX, type HandoffRecord } from '#contract/handoff-text.js';
 import { handoffSenderLabel } from '../../api/handoffs.js';
-import { toast } from '../../kit/toaster.js';
+import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
 import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { firstToldAt, useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
 import { isStarting } from '../agent-work/index.js';
-import { PICKUP_TOAST_MS, startAgentFromInboxItem, taskStartKeyOf } from './pick-up.js';
+import { PICKUP_TOAST_MS, startAction, startAgentFromInboxItem, taskStartKeyOf } from './pick-up.js';
 
 const rowOf = (id: string) => useInbox.getState().items.find(item => item.id === id);
 
@@ -30,15 +30,14 @@ export function handoffInboxItem(record: HandoffRecord, merged?: MergedPullReque
 
 /** With `askOnly`, no agent starts by itself, whatever the settings say. */
 export function announceHandoff(item: InboxEvent, askOnly: boolean): void {
-  const { id, title, body = '', handoff } = item;
+  const { id, title, body = '' } = item;
   window.qv.notify.show({ title, body, target: { view: 'inbox', itemId: id } }).catch(() => {}); // the row is there all the same
   const { pickup } = useHandoffSettings.getState();
   if (pickup === 'off' || !rowOf(id)) return;
 
-  // While another agent is on its way to the task, this start would be ignored, and nobody would hear of it.
-  const mayStart = !askOnly && !isStarting(id, taskStartKeyOf(item));
-  if (pickup === 'auto' && mayStart) return void startAgentFromInboxItem(item, { inBackground: true });
-  const label = handoff?.merged ? 'Start deploy agent' : 'Start agent';
-  const action = { label, onClick: () => void startAgentFromInboxItem(item) };
-  toast(title, { id, description: body, duration: PICKUP_TOAST_MS, action });
+  // While another agent is on its way to the task, this start would be ignored, and a click on the offer does not count.
+  const isHeldBack = isStarting(id, taskStartKeyOf(item));
+  if (pickup === 'auto' && !askOnly && !isHeldBack) return void startAgentFromInboxItem(item, { inBackground: true });
+  const stay = isHeldBack ? UNTIL_DISMISSED : { duration: PICKUP_TOAST_MS };
+  toast(title, { id, description: body, action: startAction(item), ...stay });
 }

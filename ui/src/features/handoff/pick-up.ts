@@ -13,7 +13,7 @@ import { parseServerTime } from '../../shared/format/dates.js';
 import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
 import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
-import { AskFirst, launchTaskAgent, startOnce, taskStartKey, type AgentPurpose } from '../agent-work/index.js';
+import { AskFirst, isStarting, launchTaskAgent, startOnce, taskStartKey, type AgentPurpose } from '../agent-work/index.js';
 
 /** An offer to start an agent stays in sight for this long. */
 export const PICKUP_TOAST_MS = 30_000;
@@ -127,6 +127,16 @@ async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, is
 export const taskStartKeyOf = ({ task }: InboxEvent): string | undefined =>
   task && taskStartKey({ id: task.taskId, source: task.source });
 
+/** The button of a notice that offers to start the handoff's agent. */
+export const startAction = (event: InboxEvent, pickUp?: PickUp) => ({
+  label: event.handoff?.merged ? 'Start deploy agent' : 'Start agent',
+  onClick(click: Pick<Event, 'preventDefault'>) {
+    // This start would be ignored, so the notice stays for another click.
+    if (isStarting(event.id, taskStartKeyOf(event))) click.preventDefault();
+    else void startAgentFromInboxItem(event, pickUp);
+  },
+});
+
 /**
  * Tells in a toast that it is under way and how it went. Does nothing for a row without a handoff, or while its start or another one
  * on its task is under way.
@@ -143,7 +153,7 @@ export async function startAgentFromInboxItem(event: InboxEvent, { inBackground,
       toast.success(`${name} started on ${handoff.taskKey}`, { id: told });
     } catch (e) {
       if (e instanceof AskFirst) {
-        const action = { label: 'Start agent', onClick: () => void startAgentFromInboxItem(event, { isSure: true }) };
+        const action = startAction(event, { isSure: true });
         const stay = inBackground ? UNTIL_DISMISSED : { duration: PICKUP_TOAST_MS };
         toast.dismiss(told);
         return void toast.warning(event.title, { id: question, description: e.message, action, ...stay });

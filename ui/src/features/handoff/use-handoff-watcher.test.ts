@@ -15,7 +15,7 @@ import { useInbox } from '../../stores/inbox.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { startOnce, startProfileOnTask, taskStartKey } from '../agent-work/index.js';
 import { handoffInstruction } from './handoff-instruction.js';
-import { startAgentFromInboxItem } from './pick-up.js';
+import { startAction, startAgentFromInboxItem } from './pick-up.js';
 import { watchHandoffs } from './use-handoff-watcher.js';
 
 let items: Record<string, unknown>[];
@@ -51,8 +51,14 @@ const handOver = (state: HandoffState, taskKey = 'ALP-4') =>
     text: handoffItemText(state, taskKey, 'Bo @ Dev', 'Go on'),
   });
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-const offers = () =>
-  toast.getToasts().flatMap(told => ('action' in told && told.action ? [told.action as { label: string; onClick(): void }] : []));
+type Offer = ReturnType<typeof startAction>;
+const offers = () => toast.getToasts().flatMap(told => ('action' in told && told.action ? [told.action as Offer] : []));
+/** Returns whether the notice goes, which the click itself can prevent. */
+function click(offer: Offer): boolean {
+  const event = new Event('click', { cancelable: true });
+  offer.onClick(event);
+  return !event.defaultPrevented;
+}
 
 function answer({ path, body }: ApiRequest): object {
   if (path.includes('action-items')) return { items };
@@ -252,7 +258,7 @@ test.each<[string, () => void]>([
   const question = expect.objectContaining({ description: expect.stringContaining(reason) as string }) as object;
   expect(toast.getToasts()).toContainEqual(question);
   expect(useInbox.getState().items[0]!.read).toBe(false);
-  offers().at(-1)!.onClick();
+  click(offers().at(-1)!);
   await pass(0);
   expect(spinoffs).toHaveLength(1);
 });
@@ -279,9 +285,11 @@ test('a handoff that comes while another agent is on its way to its task is offe
   const other = startOnce(taskStartKey({ id: 4, source: 'qd' }), () => new Promise<void>(done => (end = done)));
   await pass(60_000);
   expect([spinoffs.length, offers().length]).toEqual([0, 1]);
+  expect(toast.getToasts()).toMatchObject([{ duration: Infinity }]);
+  expect(click(offers()[0]!), 'the notice waits for a click that counts').toBe(false);
   end();
   await other;
-  offers()[0]!.onClick();
+  expect(click(offers()[0]!)).toBe(true);
   await pass(0);
   expect(spinoffs).toHaveLength(1);
 });
@@ -388,8 +396,8 @@ test('a merged pull request is told once, and its offer starts one deploy agent'
   const [offer] = offers();
   expect(offer!.label).toBe('Start deploy agent');
   items[0]!['is_done'] = true; // the merge was all that it asked for
-  offer!.onClick();
-  offer!.onClick();
+  click(offer!);
+  click(offer!);
   await pass(0);
   expect(spinoffs).toMatchObject([
     { purpose: 'custom', instructions: expect.stringMatching(/into main is merged\.\nDeploy only .*\nShip it\./) as string },
