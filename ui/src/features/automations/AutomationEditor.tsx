@@ -88,7 +88,7 @@ function AgentFields({ draft, limits, change }: FieldsProps) {
   const tools = useTools();
   const agents = tools?.agents.filter(({ id, installed }) => installed && limits.tools.includes(id)) ?? [];
   const models = limits.models[draft.toolId] ?? [];
-  // A model that its agent no longer lists stays in sight, or the user could not take it back.
+  // A model that the agent no longer lists stays visible, so that the user can remove it.
   const unlisted =
     draft.model && !models.some(({ value }) => value === draft.model) ? [{ value: draft.model, label: draft.model }] : [];
   const choices = [...models, ...unlisted];
@@ -146,7 +146,7 @@ export function AutomationEditor({ initial, limits, count, folders, onClose }: A
   async function save(event: FormEvent): Promise<void> {
     event.preventDefault();
     const isSaved = await send(async () => {
-      // What was begun in another project has kept only the fields that were changed there.
+      // For a form that was begun in another project, only the changed fields were kept.
       const project = useWorkbench.getState().projects.find(({ uniqId }) => uniqId === draft.projectKey);
       const ofProject = project && { projectName: project.name, projectSource: project.source };
       useAutomationsState.getState().setState(await window.qv.automations.save({ ...draft, ...ofProject }));

@@ -17,7 +17,7 @@ function toneOf(run: AutomationRun): Tone {
   return ATTENTION_RUN_STATUSES.includes(run.status) ? 'danger' : 'muted';
 }
 
-/** In a narrow pane the note and the buttons take a second line. */
+/** In a narrow pane, the note and the buttons are on a second line. */
 export function AutomationRunRow({ run }: { run: AutomationRun }) {
   const tabId = useWorkbench(state => state.tabs.find(({ id }) => id === run.tabId)?.id);
   const activateTab = useWorkbench(state => state.activateTab);

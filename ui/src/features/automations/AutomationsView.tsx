@@ -79,10 +79,10 @@ export function AutomationsView() {
   const { state, error } = useAutomationsState();
   const [draft, setDraft] = useState<AutomationDraft | null>(null);
   const [deleting, setDeleting] = useState<Automation | null>(null);
-  // Folders are linked on other screens, and the agents' lists of models change without a push.
+  // The user links folders on other screens, and the agents' lists of models change without an event.
   const renewal = { freshFor: 0, reloadOn: draft !== null };
   const { value: folders = {} } = useAnswerInSight(() => window.qv.projectFolders(), [], renewal);
-  useAnswerInSight(loadAutomations, [], renewal); // its answer is the store's state
+  useAnswerInSight(loadAutomations, [], renewal); // the answer is stored in the store
 
   const limits = state?.limits ?? DEFAULT_AUTOMATION_LIMITS;
   const count = state?.automations.length ?? 0;

@@ -7,7 +7,7 @@ import type { AutomationTemplate } from './templates.js';
 const DEFAULT_TIME = '09:00';
 const DEFAULT_HOURS = 4;
 
-/** The linked code folders by project uniq id. */
+/** The linked code folders, by the projects' uniq ids. */
 export type LinkedFolders = Record<string, string>;
 
 export function newAutomationDraft(
@@ -30,7 +30,7 @@ export function newAutomationDraft(
   };
 }
 
-/** Keeps the time or the hours where the new kind has them too. */
+/** Keeps the time or the hours if the new kind has them, too. */
 export function withKind(schedule: AutomationSchedule, kind: AutomationSchedule['kind']): AutomationSchedule {
   if (kind === 'interval') return { kind, hours: schedule.kind === 'interval' ? schedule.hours : DEFAULT_HOURS };
   return { kind, time: schedule.kind === 'interval' ? DEFAULT_TIME : schedule.time };

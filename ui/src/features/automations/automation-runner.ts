@@ -1,4 +1,4 @@
-// The page's half of automations: it opens a terminal for each run that the scheduler fires, and reports what becomes of it.
+// The page's part in automations: it opens a terminal for each run that the scheduler starts, and reports the run's progress.
 import { useEffect } from 'react';
 import type { SessionSummary } from '#contract/agents.js';
 import { isLiveRun } from '#contract/automations.js';
@@ -22,15 +22,15 @@ import {
   matchRunSession,
 } from './automation-runs.js';
 
-/** A session is idle from its start until its first prompt, too. It is given this long to begin. */
+/** A session is also idle before its first prompt, so it gets this long to begin. */
 const FIRST_PROMPT_MS = 60_000;
 
-/** A report that fails is made again by the next watch. */
+/** If a report fails, the next watch repeats it. */
 const report = (run: AutomationRun, patch: RunReport) => window.qv.automations.report(run.id, patch).catch(() => null);
 
 /**
- * An agent waits in its tab when it has finished. Those of an hourly run would fill the memory, so the next run ends them. One that
- * goes on by itself stays, such as when a command in the background has ended, and so does one at which the user has looked.
+ * Ends the agents of earlier runs. A finished agent waits in its tab, and those of an hourly run would fill the memory. An agent
+ * stays if it is still working, for example after a command in the background, or if the user has looked at it.
  */
 async function endEarlierAgents(automationId: string): Promise<void> {
   const sessions = await localSessions();
@@ -42,7 +42,7 @@ async function endEarlierAgents(automationId: string): Promise<void> {
     const isAtRest = session ? !session.midTurn : isTerminalSilent(id);
     if (isAtRest) endTerminalProgram(id);
   }
-  // What a run has written can be read for as long as the run is listed.
+  // The output of a run can be read as long as the run is listed.
   const isListed = (id: string) => runs.some(({ tabId }) => tabId === id);
   closeUnseenRuns(({ id, params }) => params?.unseenRun === automationId && !isListed(id) && terminalEnd(id) !== null);
 }
@@ -70,7 +70,7 @@ async function openAutomationRun({ run, automation, cwd, prompt }: AutomationFir
   await endEarlierAgents(automation.id);
 }
 
-/** Null while the run's terminal is there and its agent has not exited. */
+/** Null while the run's terminal exists and its agent has not exited. */
 function terminalReport(tabId: string): RunReport | null {
   if (!useWorkbench.getState().tabs.some(({ id }) => id === tabId)) return { status: 'closed' };
   const end = terminalEnd(tabId);
@@ -81,10 +81,10 @@ function terminalReport(tabId: string): RunReport | null {
 }
 
 function sessionReport(run: AutomationRun, session: SessionSummary | undefined): RunReport {
-  // Without agent tracking, and of tools whose sessions nobody can read, only the terminal tells.
+  // Without agent tracking, and for tools whose sessions cannot be read, only the terminal shows the state.
   if (!session) return isTerminalSilent(run.tabId!) ? { status: 'finished', note: 'Done, or stopped at a question.' } : {};
   const isNew = sessionTokenTotal(session) === 0 && Date.now() - (session.lastEventAt ?? run.startedAt) <= FIRST_PROMPT_MS;
-  // A long command or an unanswered question writes nothing, so only the end of a turn or of the terminal finishes a run.
+  // A long command or an unanswered question writes nothing, so a run ends only with its turn or its terminal.
   const status = session.midTurn ? 'running' : RUN_STATUS_OF_SESSION[session.status];
   const hasChanged = status !== run.status && !(session.status === 'idle' && isNew);
   return { ...(!run.sessionUuid && { sessionUuid: session.uuid }), ...(hasChanged && { status }) };
@@ -95,7 +95,7 @@ async function reconcileAutomationRuns(state: AutomationState): Promise<void> {
   const watched = runs.filter(run => run.tabId && isLiveRun(run)).sort((a, b) => a.startedAt - b.startedAt);
   if (watched.length === 0) return;
   const sessions = await localSessions();
-  // Runs that fire together in one folder must not all take the first session there.
+  // Runs that start together in one folder must not all get the first session there.
   const taken = new Set(runs.map(run => run.sessionUuid));
   for (const run of watched) {
     const free = sessions.filter(({ uuid }) => uuid === run.sessionUuid || !taken.has(uuid));
@@ -133,10 +133,10 @@ function applyState(state: AutomationState): void {
   void automationInboxRows(state);
 }
 
-/** Fills the store, or notes there why it could not. */
+/** Loads the automations into the store, or the reason why that has failed. */
 export async function loadAutomations(): Promise<void> {
   try {
-    // After a sign-in, only the server can say whose automations to show.
+    // After a sign-in, the server has to say first whose automations to show.
     if (!isOwnerKnown()) await inboxClaim.load();
     applyState(await window.qv.automations.list());
   } catch (e) {
@@ -149,7 +149,7 @@ async function watchRuns(): Promise<void> {
   await (state ? reconcileAutomationRuns(state) : loadAutomations());
 }
 
-/** Mount this once, for as long as the workbench lives. */
+/** Mount this once in the workbench. */
 export function useAutomationRunner(): void {
   useEffect(() => {
     void loadAutomations();

@@ -1,4 +1,4 @@
-// Automations as the page sees them: labels, and the agent's session that belongs to a run.
+// What the page shows of automations: their labels, and the agent's session of a run.
 import type { SessionStatus, SessionSummary } from '#contract/agents.js';
 import type { AutomationRun, AutomationSchedule, RunReport, RunStatus } from '#contract/automations.js';
 import { toast } from '../../kit/toaster.js';
@@ -6,11 +6,11 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { resumeSession, sameFolder, toolIdForCli } from '../../shared/agents/agent-sessions.js';
 
 export const AUTOMATION_RECONCILE_MS = 15_000;
-/** A session may begin a little before its run is noted, or some minutes after. */
+/** A session may begin a little before its run is recorded, or some minutes after. */
 const RUN_SESSION_EARLY_MS = 10_000;
 const RUN_SESSION_LATE_MS = 600_000;
 
-/** The ends that the inbox tells of. A skipped run is not among them. */
+/** The ends that the inbox reports. A skipped run is not reported. */
 export const ENDED_RUN_STATUSES: readonly RunStatus[] = ['finished', 'failed', 'interrupted', 'closed'];
 export const ATTENTION_RUN_STATUSES: readonly RunStatus[] = ['failed', 'interrupted'];
 export const RUN_STATUS_LABELS: Record<RunStatus, string> = {
@@ -48,7 +48,7 @@ export const formatRunTime = (time: number): string =>
 
 type RunFacts = Pick<AutomationRun, 'sessionUuid' | 'toolId' | 'cwd' | 'startedAt'>;
 
-/** The session that a run is known by, else the likeliest of its tool that began in its folder. */
+/** The session that the run has named, else the most likely one of the same tool in the same folder. */
 export function matchRunSession<Session extends SessionSummary>(
   run: RunFacts,
   sessions: readonly Session[],
@@ -61,14 +61,14 @@ export function matchRunSession<Session extends SessionSummary>(
     .sort((a, b) => Number(delay(a) < 0) - Number(delay(b) < 0) || delay(a) - delay(b))[0];
 }
 
-/** None when they cannot be listed: whoever asks has nothing to do then, and asks again later. */
+/** Empty if the sessions cannot be listed. Callers then do nothing, and ask again later. */
 export const localSessions = (): Promise<SessionSummary[]> =>
   window.qv.agentSessions().then(
     answer => answer.sessions,
     () => [],
   );
 
-/** Leads to the terminal tab that has the run's session open, and else to the session beside the Agent Board. */
+/** Opens the terminal tab with the run's session, or else the session in the details pane of the Agent Board. */
 export async function openRunSession(run: RunFacts): Promise<void> {
   const { openTab, setResumeTarget } = useWorkbench.getState();
   openTab({ kind: 'agents' });

@@ -31,7 +31,7 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
   const urgent = legend !== CLOSED_LEGEND && dueDay !== null && dueDay.getTime() <= today;
   function open(): void {
     const { setResumeTarget, setQuickTask } = useWorkbench.getState();
-    setResumeTarget(null); // it would keep the details pane; its session runs on
+    setResumeTarget(null); // otherwise the details pane would still show it; the session keeps running
     setQuickTask(task);
   }
   return (
@@ -69,7 +69,7 @@ const Face = memo(({ task, member, sessions, buttonRef, describedBy }: FaceProps
   );
 });
 
-/** Every card renders at each step of a drag, so its content is a memoised component of its own. */
+/** Every card renders at each step of a drag, so its content is a separate memoised component. */
 export const BoardCard = memo((props: CardProps) => {
   const { setNodeRef, setActivatorNodeRef, listeners, attributes, isDragging } = useDraggable({
     id: props.task.id,

@@ -19,7 +19,7 @@ export interface BoardLanesProps {
   onMove: (task: BacklogTask, status: TaskStatus) => void;
 }
 
-/** Null once a reload has taken the card off the board. */
+/** Null if a reload has removed the card from the board. */
 const cardOf = (active: Active) => (active.data.current as { card?: CardProps } | undefined)?.card ?? null;
 
 /** The columns, and the moving of cards between them. */
@@ -27,13 +27,13 @@ export function BoardLanes({ columns, members, agents, loadingGroup, onLoadMore,
   const sensors = useCardSensors(4);
   const membersById = useMemo(() => new Map(members.map(member => [member.user_id, member])), [members]);
   const columnUnder = (over: Over | null) => columns.find(({ status }) => status.id === over?.id);
-  // The card is remembered at the start of a drag, because a reload may take it off the board before the drop.
+  // The card is stored at the start of a drag, since a reload may remove it from the board before the drop.
   const [dragged, setDragged] = useState<CardProps | null>(null);
 
   function drop({ over }: DragEndEvent) {
     const column = columnUnder(over);
     if (!column || !dragged) return;
-    // An agent may have moved or changed the task while its card was in hand.
+    // An agent may have moved or changed the task during the drag.
     const isDragged = ({ id }: BacklogTask) => id === dragged.task.id;
     if (column.tasks.some(isDragged)) return;
     const task = columns.flatMap(({ tasks }) => tasks).find(isDragged) ?? dragged.task;
@@ -62,7 +62,7 @@ export function BoardLanes({ columns, members, agents, loadingGroup, onLoadMore,
           />
         ))}
       </Lanes>
-      {/* A tab is a containing block, which would offset and clip the card that follows the pointer. */}
+      {/* A tab is a containing block, which would offset and clip the dragged card. */}
       {createPortal(<DragOverlay dropAnimation={null}>{dragged && <DraggedCard {...dragged} />}</DragOverlay>, document.body)}
     </DndContext>
   );

@@ -8,7 +8,7 @@ import { ViewHeader } from '../../kit/view.js';
 import { ALL, type BoardFilters } from './board-page.js';
 
 export interface BoardToolbarProps {
-  /** The filters, with the search text as typed and not yet debounced. */
+  /** The filters, with the search text exactly as typed. */
   filters: BoardFilters;
   onChange: (change: Partial<BoardFilters>) => void;
   sprints: readonly Sprint[];

@@ -34,7 +34,7 @@ export function BoardView() {
     setFilteredIn(project);
     setFilters(knownIn(page, filters));
   } else if (page && knownSprint(page, filters.sprint) !== filters.sprint) {
-    setFilters({ ...filters, sprint: ALL }); // it has been completed meanwhile
+    setFilters({ ...filters, sprint: ALL }); // the sprint has been completed meanwhile
   }
 
   if (!hasProject) return <EmptyState icon={<SquareKanban />} title="Select a project to see its board." className="h-full" />;

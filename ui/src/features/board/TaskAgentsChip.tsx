@@ -41,14 +41,14 @@ function SessionRow({ session, onOpened }: { session: CardAgentSession; onOpened
   );
 }
 
-/** Who works on the task: the most urgent session, and all of them in a list. */
+/** The agents that work on a task: the most urgent session, and a list of all. */
 export function TaskAgentsChip({ sessions }: { sessions: readonly CardAgentSession[] }) {
   const [open, setOpen] = useState(false);
   const [first] = sessions;
   if (!first) return null;
   const { label } = sessionStatusLabels[knownStatus(first.status)];
   return (
-    // A press in here must not start a drag of the card; React also bubbles events from the popover's portal.
+    // A press in here must not start a drag of the card. React also passes on events from the popover's portal.
     <div onPointerDown={event => event.stopPropagation()} className="relative z-10 flex min-w-0 self-start">
       <Popover open={open} onOpenChange={setOpen}>
         <PopoverTrigger

@@ -1,4 +1,4 @@
-// The board as the server sends it, and what the columns make of it.
+// The board as the server sends it, and how its tasks are put into columns.
 import { counted } from '#contract/counted.js';
 import { readFilterOption, readMember, readTasksBy, type BacklogTask } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
@@ -15,20 +15,20 @@ import {
   type TaskStatus,
 } from '../../api/tasks.js';
 
-/** The server pages tasks by group of statuses, not by column. */
+/** The server sends the tasks in pages by group of statuses, not by column. */
 export type StatusGroup = 'todo' | 'inProgress' | 'done';
 
 const readBoardPage = record({
-  /** The columns, in this order. */
+  /** The columns in their order. */
   statuses: list(readStatus),
   milestones: list(readSprint),
   members: list(readMember),
   filterOptions: record({ assignee: list(readFilterOption) }),
-  /** How many tasks of each group were sent so far. */
+  /** How many tasks of each group have been loaded. */
   offsets: keyed(integer) as Reader<Partial<Record<StatusGroup, number>>>,
   hasMore: keyed(flagOf) as Reader<Partial<Record<StatusGroup, boolean>>>,
 });
-/** The tasks are by the name of their status. */
+/** A page of the board, with the tasks by the name of their status. */
 export type BoardPage = ReturnType<typeof readBoardPage> & { tasksByStatus: Record<string, BacklogTask[]> };
 
 /** "No filter" in the choices of sprint and assignee. */
@@ -45,7 +45,7 @@ export interface BoardFilters {
 
 const BOARD_PATH = '/scrum/api/sprint/board';
 
-/** The first tasks of every group, or the next ones of one. */
+/** Loads the first tasks of all groups, or more tasks of one group. */
 export async function fetchSprintBoard(
   { id, source }: ProjectDetail,
   { sprint, search, assignee, hideClosed }: BoardFilters,
@@ -71,7 +71,7 @@ export async function fetchSprintBoard(
   return { ...page, tasksByStatus: readTasksBy(source)(answer['tasksByStatus']) };
 }
 
-/** The board with as many tasks of each group as are shown already, so that a reload takes none away from under the user. */
+/** Loads as many tasks of each group as are shown already, so that a reload removes none of them from the screen. */
 export async function fetchBoardAsFar(
   project: ProjectDetail,
   filters: BoardFilters,
@@ -91,11 +91,11 @@ export async function fetchBoardAsFar(
 
 export const openSprints = ({ milestones }: BoardPage): Sprint[] => milestones.filter(sprint => !sprint.completed_date);
 
-/** The sprint, or `ALL` when it is not an open one of this project: such a filter would hide every task. */
+/** The sprint, or `ALL` if this project has no such open sprint: that filter would hide all tasks. */
 export const knownSprint = (page: BoardPage, sprint: string): string =>
   openSprints(page).some(({ id }) => String(id) === sprint) ? sprint : ALL;
 
-/** Drops a sprint or assignee that this project does not know. */
+/** Removes a sprint or assignee that this project does not have. */
 export function knownIn(page: BoardPage, filters: BoardFilters): BoardFilters {
   const sprint = knownSprint(page, filters.sprint);
   const assignee = page.filterOptions.assignee.some(({ value }) => String(value) === filters.assignee) ? filters.assignee : ALL;
@@ -111,7 +111,7 @@ export interface BoardColumn {
   status: TaskStatus;
   group: StatusGroup;
   tasks: BacklogTask[];
-  /** The group has more tasks, and this column is a place to ask for them. */
+  /** The group has more tasks, and this column has the button that loads them. */
   offersMore: boolean;
 }
 
@@ -143,10 +143,7 @@ export const taskOn = ({ tasksByStatus }: BoardPage, id: number): BacklogTask | 
 
 export const inStatus = (task: BacklogTask, status: TaskStatus): BacklogTask => ({ ...task, ...statusFields(status) });
 
-/**
- * Puts the task at the top of the column of its status, and removes it from the others. A task that is not on the board is
- * not added.
- */
+/** Moves a task that is on the board to the top of the column for its status. */
 export function placeTask(page: BoardPage, task: BacklogTask): BoardPage {
   const status = currentStatus(task, page.statuses);
   if (!status || !taskOn(page, task.id)) return page;
@@ -155,7 +152,7 @@ export function placeTask(page: BoardPage, task: BacklogTask): BoardPage {
   return { ...page, tasksByStatus: { ...tasksByStatus, [status.name]: [task, ...(tasksByStatus[status.name] ?? [])] } };
 }
 
-/** Adds a further page, leaving out the tasks that are on the board already. */
+/** Adds another page, without the tasks that are on the board already. */
 export function addTasks(page: BoardPage, more: BoardPage): BoardPage {
   const tasksByStatus = { ...page.tasksByStatus };
   for (const { name } of page.statuses) {

@@ -1,4 +1,4 @@
-// Which agents work on the tasks of the board: as the desktop server knows it, and as this machine does.
+// The agents that work on the board's tasks, from the desktop server and from this machine.
 import type { WorkspaceSession } from '#contract/agents.js';
 import { fetchBoard } from '../../api/agent-board.js';
 import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
@@ -6,7 +6,7 @@ import { useAnswerInSight } from '../../api/answer.js';
 
 const BOARD_AGENT_POLL_MS = 20_000;
 const BOARD_AGENT_DAYS = 7;
-/** Most urgent first; any other status comes after them. */
+/** Most urgent first. All other statuses come last. */
 const AGENT_SESSION_ORDER = ['needs_attention', 'error', 'working', 'idle'];
 
 export interface CardAgentSession {
@@ -16,7 +16,7 @@ export interface CardAgentSession {
   model: string | null;
   status: string;
   lastEventAt: string | null;
-  /** The session as this machine knows it, if it runs here. */
+  /** The same session on this machine, if it runs here. */
   local: WorkspaceSession | null;
 }
 /** By task id; tasks without sessions are missing. */
@@ -58,7 +58,7 @@ async function fetchCardAgents(projectUniqId: string): Promise<CardAgents> {
   return cardAgentsOf(await fetchBoard(projectUniqId, BOARD_AGENT_DAYS, 'all'), await local);
 }
 
-/** Empty without a project. After a failed request the last agents stay. */
+/** Empty without a project. After a failed request, the last agents stay. */
 export function useBoardAgentSessions(projectUniqId: string | null): CardAgents {
   const ask = projectUniqId !== null && (() => fetchCardAgents(projectUniqId));
   return useAnswerInSight(ask, [projectUniqId], { every: BOARD_AGENT_POLL_MS }).value ?? NOBODY;

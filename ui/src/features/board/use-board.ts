@@ -15,13 +15,13 @@ import type { BoardFilters, BoardPage, StatusGroup } from './board-page.js';
 
 interface Board {
   project: ProjectDetail;
-  /** What the server last sent. */
+  /** The server's last answer. */
   answer: BoardPage;
-  /** That answer with the further tasks and the saved moves since. */
+  /** The same with the tasks that were loaded since, and the moves that were saved. */
   page: BoardPage;
 }
 
-/** The tasks of the board. What is on screen stays there until the next answer has come. */
+/** The tasks of the board. They stay on the screen until the next answer. */
 export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
   const { sprint, search, assignee, hideClosed } = filters;
   const about = [project, sprint, search, assignee, hideClosed];
@@ -31,7 +31,7 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     isAbout: change => anyOf('task', sourceOf(project))(change),
   });
   const { value, error, loading, reload, patch } = answer;
-  /** Cards that are shown in their new columns while the server has not answered yet. */
+  /** Cards that are already in their new columns, although the server has not answered yet. */
   const [moved, setMoved] = useState<readonly BacklogTask[]>([]);
   const [loadingGroup, setLoadingGroup] = useState<StatusGroup | null>(null);
 
@@ -44,7 +44,7 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     setLoadingGroup(group);
     try {
       const more = await fetchSprintBoard(board.project, filters, { group, offsets: page.offsets });
-      // After a reload these tasks would no longer follow on those that are shown.
+      // After a reload, these tasks would no longer be the ones that follow.
       setBoard(now => (now?.answer === answer ? { ...now, page: addTasks(now.page, more) } : now));
     } catch (e) {
       toast.error(`Could not load more: ${sentenceOf(e)}`);
@@ -58,7 +58,7 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     const card = inStatus(task, status);
     const showSaved = () => {
       setBoard(now => (now?.project.source === source ? { ...now, page: placeTask(now.page, card) } : now));
-      patch(now => now); // an answer that is on its way may be from before the move
+      patch(now => now); // an answer that is under way may be older than the move
     };
     setMoved(now => [...now, card]);
     try {
@@ -77,6 +77,6 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     if (!board) return undefined;
     return moved.filter(({ source }) => source === board.project.source).reduce(placeTask, board.page);
   }, [board, moved]);
-  // After a failed load with new filters the old board is hidden, or it would look like their result.
+  // After a failed load with new filters, the old board is hidden, as it would look like their result.
   return { page: error && !value ? undefined : page, error, loading, reload, loadMore, loadingGroup, move };
 }

@@ -11,12 +11,12 @@ const NO_AGENT = 'Install Claude Code, Codex, Cursor Agent or OpenCode to send w
 
 interface AgentMenuProps {
   label: string;
-  /** The agent that was picked is on its way. */
+  /** The chosen agent is starting. */
   busy?: boolean;
   onPick: (agent: AgentTool) => void;
 }
 
-/** The installed agents that can be started with a prompt. The caller starts the one that is picked. */
+/** The installed agents that can start with a prompt. The caller starts the chosen one. */
 export function AgentMenu({ label, busy = false, onPick }: AgentMenuProps) {
   const tools = useTools();
   const agents = tools?.agents.filter(({ id, installed }) => installed && agentHas(id, 'promptArg')) ?? [];

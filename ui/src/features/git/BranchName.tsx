@@ -1,6 +1,6 @@
 import { withVisibleControls } from '#contract/text.js';
 
-/** A branch's name within a sentence. */
+/** The name of a branch in a sentence. */
 export const BranchName = ({ children }: { children: string }) => (
   <code className="font-mono text-sm wrap-anywhere text-foreground">{withVisibleControls(children)}</code>
 );

@@ -8,7 +8,7 @@ interface BranchSelectProps {
   onChange: (branch: string) => void;
 }
 
-/** The default branch, then origin's, then the local ones. */
+/** Lists the default branch, then origin's branches, then the local ones. */
 export function BranchSelect({ state: { repo, branches }, value, onChange }: BranchSelectProps) {
   const names = new Set([repo.defaultBranch, ...branches.remote, ...branches.local]);
   return (

@@ -2,7 +2,7 @@ import { withVisibleControls } from '#contract/text.js';
 import { cx } from '../../kit/cx.js';
 import { pathLabel } from './diff/changed-files.js';
 
-/** A changed file's path on one line. Where there is little room its folders are cut, and its name stays. */
+/** The path of a changed file on one line. If there is little room, the folders are cut, but not the name. */
 export function FilePath({ file, className }: { file: { path: string; oldPath: string | null }; className?: string }) {
   const label = pathLabel(file);
   const shown = label.replaceAll('\n', '↵');

@@ -1,28 +1,28 @@
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 
-/** How far outside the scrolled area content is drawn already, so that it is there when it comes into view. */
+/** Content is drawn at this distance from the visible area, so that it is there when the user scrolls to it. */
 const WATCHED_AREA = { rootMargin: '600px 0px', scrollMargin: '600px 0px' };
 
 const listeners = new WeakMap<Element, (entry: IntersectionObserverEntry) => void>();
 let observer: IntersectionObserver | undefined;
 
 interface NearScreenProps {
-  /** In pixels: the room that is kept for the content until it has been drawn once. */
+  /** In pixels: the height that is reserved for the content until it has been drawn once. */
   estimate: number;
-  /** It holds something that must not be lost, such as a field with typed text. */
+  /** The content must not be unmounted, for example because it has a field with typed text. */
   keep?: boolean;
   children: ReactNode;
 }
 
-/** Mounts its children only while they are on or near the screen or have the focus, and keeps their room otherwise. */
+/** Mounts its children only while they are near the screen or have the focus. Otherwise keeps their height free. */
 export function NearScreen({ estimate, keep = false, children }: NearScreenProps) {
   const box = useRef<HTMLDivElement>(null);
   const [near, setNear] = useState(false);
-  // What the keyboard is on stays where it is while the user scrolls.
+  // An element with the focus stays mounted while the user scrolls.
   const [hasFocus, setHasFocus] = useState(false);
-  // A measured height holds only for the content that was measured, and the estimate changes with the content.
+  // A measured height is valid only for the same content, whose estimate is the same.
   const [measured, setMeasured] = useState<{ height: number; estimate: number }>();
-  // The observer reports only after the next frame, in which the content would be missing.
+  // The observer would report only after the next frame, which would lack the content.
   useLayoutEffect(() => {
     const { top, bottom } = box.current!.getBoundingClientRect();
     if (bottom >= 0 && top <= innerHeight) setNear(true);
@@ -43,7 +43,7 @@ export function NearScreen({ estimate, keep = false, children }: NearScreenProps
 
   const drawn = near || keep || hasFocus;
   const height = measured?.estimate === estimate ? measured.height : estimate;
-  // Contained, what was painted once is kept when a neighbour comes or goes.
+  // With `contain`, the browser need not paint the content again when something beside it changes.
   return (
     <div
       ref={box}

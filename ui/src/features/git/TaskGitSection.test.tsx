@@ -319,7 +319,7 @@ test('the checks stay while newer ones are read, and do not change under a point
   await pass(100);
   screen.getByRole('button', { name: /Create follow-up task/ });
 
-  // A new commit has no checks at first, and the failed one was not about it.
+  // A new commit has no checks at first, and the failed one belonged to the old commit.
   for (pending of [0, 1]) await refresh();
   screen.getByText('1 pending');
   expect(screen.queryByRole('button', { name: /Create follow-up task/ })).toBeNull();
@@ -383,7 +383,7 @@ test('a commit shows in the section before its dialog closes, and takes only its
   fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: 'Subject' } });
   await act(async () => listFiles());
   const post = screen.queryByRole('checkbox', { name: 'Post the commit to the task as a comment', checked: false });
-  if (post) fireEvent.click(post); // else an earlier test has chosen it
+  if (post) fireEvent.click(post); // otherwise an earlier test has ticked it
   fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Commit' }));
   await waitFor(() => expect(comments).toHaveLength(1));
   fireEvent.change(screen.getByLabelText('Commit message'), { target: { value: 'The next one' } });
@@ -395,7 +395,7 @@ test('a commit shows in the section before its dialog closes, and takes only its
   expect(screen.queryByText('1 uncommitted')).toBeNull();
   await click('Commit');
   const useEarlier = await screen.findByRole('button', { name: 'Use it' });
-  expect(fireEvent.mouseDown(useEarlier)).toBe(false); // the message keeps the keyboard
+  expect(fireEvent.mouseDown(useEarlier)).toBe(false); // the message keeps the focus
   fireEvent.click(useEarlier);
   await screen.findByDisplayValue('The next one');
 });

@@ -40,7 +40,7 @@ function Content({ git, compact }: { git: TaskGit; compact: boolean }) {
   );
 }
 
-/** The button that was clicked may be the last thing in sight. */
+/** The clicked button may be at the edge of the visible area. */
 const bringIntoSight = (box: HTMLElement | null) => box?.scrollIntoView({ block: 'nearest' });
 
 function Section({ task, compact = false }: TaskGitSectionProps) {
@@ -62,7 +62,7 @@ function Section({ task, compact = false }: TaskGitSectionProps) {
   );
 }
 
-/** A task's branch, changes and pull request. Nothing of one task, be it a form or a late answer, reaches the next. */
+/** A task's branch, changes and pull request. Each task gets a new component, so no form or late answer gets into another one. */
 export const TaskGitSection = ({ task, ...props }: TaskGitSectionProps) => (
   <Section key={`${task.source} ${task.project.uniq_id} ${task.uniq_id}`} task={task} {...props} />
 );

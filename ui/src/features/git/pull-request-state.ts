@@ -8,6 +8,6 @@ const PR_STATE_BADGES = new Map<string, { label: string; tone: Tone; icon: Lucid
   ['CLOSED', { label: 'Closed', tone: 'danger', icon: GitPullRequestClosed }],
 ]);
 
-/** How a pull request's state is shown. One that GitHub adds later shows as its own word. */
+/** The label and colour for the state of a pull request. An unknown state is shown as GitHub names it. */
 export const pullRequestState = (state: string) =>
   PR_STATE_BADGES.get(state) ?? { label: state, tone: 'muted' as const, icon: GitPullRequest };

@@ -37,7 +37,7 @@ interface HandoffForm {
   openQuestions: string;
   branch: string;
   pullRequest: string;
-  /** What the agent should add. */
+  /** What the agent has to add. */
   extra: string;
 }
 const NEW_HANDOFF: HandoffForm = {
@@ -55,7 +55,7 @@ type HandoffText = 'summary' | 'nextStep' | 'openQuestions' | 'branch' | 'pullRe
 
 export interface AskableAgent {
   name: string;
-  /** Fails with a sentence for the user when the request was not sent. */
+  /** Fails with a sentence for the user if the request could not be sent. */
   ask: (request: string) => Promise<void>;
 }
 
@@ -86,7 +86,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
   const find = () => wikiMentionUsers(typed, source);
   const stillFits = ({ name }: WikiPerson) => searchFor(typed)(name);
   const { hits, error, emptyText } = useSearch(`${source} ${retries} ${typed}`, find, PERSON_SEARCH_DELAY_MS, stillFits);
-  /** Called for each text that is typed, and with none when the list opens. */
+  /** Called for each typed text, and with an empty one when the list opens. */
   function search(next: string): void {
     setText(next);
     if (error) setRetries(retries + 1);
@@ -234,7 +234,7 @@ function HandoffSheet({ task, agent, returnFocus, onClose }: HandoffSheetProps) 
   );
 }
 
-/** Hands a task on to the next person. */
+/** Hands a task to the next person. */
 export const HandoffDialog = ({ open, onOpenChange, ...props }: HandoffDialogProps) => (
   <Dialog open={open} onOpenChange={onOpenChange}>
     {open && <HandoffSheet {...props} onClose={() => onOpenChange(false)} />}

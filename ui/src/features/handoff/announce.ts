@@ -1,4 +1,4 @@
-// How a handoff reaches the user: a row in the inbox, a desktop notification, and the offer or the start of an agent.
+// Tells the user about a handoff, by a row in the inbox and a notification, and offers or starts an agent.
 import { HANDOFF_TITLE_PREFIX, type HandoffRecord } from '#contract/handoff-text.js';
 import { handoffSenderLabel } from '../../api/handoffs.js';
 import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
@@ -28,7 +28,7 @@ export function handoffInboxItem(record: HandoffRecord, merged?: MergedPullReque
   };
 }
 
-/** With `askOnly`, no agent starts by itself, whatever the settings say. */
+/** With `askOnly`, no agent starts by itself, even if the settings allow it. */
 export function announceHandoff(item: InboxEvent, askOnly: boolean): void {
   const { id, title, body = '' } = item;
   window.qv.notify.show({ title, body, target: { view: 'inbox', itemId: id } }).catch(() => {}); // the row is there all the same

@@ -11,7 +11,7 @@ interface Request {
   agentName: string;
 }
 
-/** Asks the agent in a terminal to write the handoff itself, in one line. */
+/** The text, in one line, that asks the agent in a terminal to write the handoff. */
 export function handoffInstruction({ task, state, person, extra, agentName }: Request): string {
   const to = person ? `, to_user "${person.id}" (${promptData(person.name)})` : '';
   const sentences = [

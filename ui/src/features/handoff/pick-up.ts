@@ -1,4 +1,4 @@
-// Starting an agent on work that was handed to the user.
+// Starts an agent on work that was handed to the user.
 import type { HandoffRecord, HandoffState } from '#contract/handoff-text.js';
 import { promptData, promptName } from '#contract/prompt-data.js';
 import { fetchTaskAgent, fetchTaskQaAgents, fetchTaskThread } from '../../api/agent-board.js';
@@ -15,13 +15,13 @@ import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { useInbox, type InboxEvent, type MergedPullRequest } from '../../stores/inbox.js';
 import { AskFirst, isStarting, launchTaskAgent, startOnce, taskStartKey, type AgentPurpose } from '../agent-work/index.js';
 
-/** An offer to start an agent stays in sight for this long. */
+/** How long the offer to start an agent is shown. */
 export const PICKUP_TOAST_MS = 30_000;
 
-/** Every other state means work. */
+/** The purpose for all other states is "work". */
 const HANDOFF_PURPOSES: Partial<Record<HandoffState, AgentPurpose>> = { ready_for_qa: 'qa', needs_review: 'review' };
 
-/** The agent that the settings name, else the task's own for the purpose, else the first that fits. */
+/** The agent from the settings, else the task's own for this purpose, else the first suitable one. */
 async function handoffAgentProfile(
   usable: readonly AgentProfile[],
   task: TaskDetail,
@@ -47,13 +47,13 @@ function deployRequest({ number, base, url }: MergedPullRequest): string {
   return `${merged}\n${onlyMerged}\n${useHandoffSettings.getState().deployInstructions}`;
 }
 
-/** Whether this computer starts a QA agent on each new commit of the task's pull request anyway. */
+/** Whether this computer starts a QA agent on each new commit of the task's pull request by itself. */
 async function isInAutomaticQa(taskId: number): Promise<boolean> {
   const { enabled } = await window.qv.qa.status();
   return enabled && (await fetchTaskQaAgents([taskId]))[taskId]?.assigned === true;
 }
 
-/** The work no longer waits for an agent, which is no failure. */
+/** The work no longer needs an agent. This is not a failure. */
 class NoLongerWaits extends Error {}
 
 async function openOrThrow(told: HandoffRecord) {
@@ -63,8 +63,8 @@ async function openOrThrow(told: HandoffRecord) {
 }
 
 /**
- * All computers of a person hear of a handoff, and each may be set to start an agent by itself. The start that the server has
- * recorded first counts, and the others give way. So do all when the handoff has been taken back meanwhile.
+ * All computers of a user learn of a handoff, and each may be set to start an agent. Only the start that the server has recorded
+ * first continues. None does if the handoff has been withdrawn meanwhile.
  */
 const onlyFirstStart = (told: HandoffRecord, handedOnAt: number) => async (task: TaskDetail, own?: Spinoff) => {
   await openOrThrow(told);
@@ -74,7 +74,7 @@ const onlyFirstStart = (told: HandoffRecord, handedOnAt: number) => async (task:
     throw new NoLongerWaits(`Another agent has already started on ${told.taskKey}.`);
   const asking = (await window.qv.agentSessions()).sessions.filter(({ asks }) => asks);
   const isAtWork = ({ uuid, status }: ThreadSession) => status === 'working' || asking.some(session => session.uuid === uuid);
-  // The sender's agent does not count: it may still be saying that it has handed the work on.
+  // The sender's agent does not count, since it may still be writing its last message.
   if (sessions.some(session => isAtWork(session) && session.user_name !== told.from))
     throw new AskFirst(`Another agent is at work on ${told.taskKey}.`);
 };
@@ -82,7 +82,7 @@ const onlyFirstStart = (told: HandoffRecord, handedOnAt: number) => async (task:
 interface PickUp {
   /** The user has not asked for this start. */
   inBackground?: boolean;
-  /** The user has heard what speaks against this start, and wants it all the same. */
+  /** The user knows what speaks against this start, and wants it nevertheless. */
   isSure?: boolean;
 }
 
@@ -90,14 +90,14 @@ interface PickUp {
 async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, isSure: boolean): Promise<string> {
   const { merged, ...told } = event.handoff!;
   if (isV4(told)) throw new Error('Agents for v4 tasks start from the inbox row: Start agent on task.');
-  // A merge is often what the handoff asked for, so it may be ticked off before the deploy agent starts.
+  // The handoff often asks only for a merge, so it may be done before the deploy agent starts.
   const { record, pageModified } = merged ? { record: told, pageModified: null } : await openOrThrow(told);
   // The poll that found the handoff may have failed to read its page.
   const taskId = told.taskId ?? (await handoffPageTask(record.pageId, record.source));
   if (!taskId) throw new Error('This handoff page is not linked to a task.');
 
   const purpose = merged ? 'custom' : (HANDOFF_PURPOSES[record.state ?? 'done'] ?? 'work');
-  // A label that is none of the app's own was written by whoever made the item.
+  // A label that the app does not know was written by another person.
   const stateLabel = record.state ? record.stateLabel : promptData(record.stateLabel);
   const lines = [
     `${promptData(handoffSenderLabel(record))} handed this task to you (${stateLabel}). Next step: ${promptData(record.nextStep)}`,
@@ -123,7 +123,7 @@ async function startAgentFromHandoff(event: InboxEvent, asked: Asked | false, is
   return profile.name;
 }
 
-/** What the row's start holds back meanwhile, and what holds it back: the starts on its task. */
+/** The key of the other starts on the row's task. They exclude each other. */
 export const taskStartKeyOf = ({ task }: InboxEvent): string | undefined =>
   task && taskStartKey({ id: task.taskId, source: task.source });
 
@@ -138,8 +138,8 @@ export const startAction = (event: InboxEvent, pickUp?: PickUp) => ({
 });
 
 /**
- * Tells in a toast that it is under way and how it went. Does nothing for a row without a handoff, or while its start or another one
- * on its task is under way.
+ * Shows in a message that the start is under way, and its result. Does nothing for a row without a handoff, or during its own
+ * start or another one on its task.
  */
 export async function startAgentFromInboxItem(event: InboxEvent, { inBackground, isSure = false }: PickUp = {}): Promise<void> {
   const { id, handoff } = event;
@@ -164,8 +164,8 @@ export async function startAgentFromInboxItem(event: InboxEvent, { inBackground,
       }
       toast.info(e.message, { id: told });
     }
-    for (const offer of [id, question]) toast.dismiss(offer); // it would now start a second agent
-    useInbox.getState().markRead(id); // only now: after a start that failed or was cut off, the work still waits
+    for (const offer of [id, question]) toast.dismiss(offer); // accepting the offer now would start a second agent
+    useInbox.getState().markRead(id); // only now, since the work still waits after a start that failed or was interrupted
   };
   await startOnce(id, start, taskStartKeyOf(event));
 }

@@ -20,26 +20,26 @@ import { watchHandoffs } from './use-handoff-watcher.js';
 
 let items: Record<string, unknown>[];
 let offline: boolean;
-/** Why v4 production does not answer; null when it does. */
+/** Why v4 production does not answer; null if it does. */
 let v4Error: string | null;
 let email: string | null;
 let prState: string;
-/** What the branch brings for agent tools. */
+/** The branch's settings for agent tools that the user has not seen. */
 let unread: string | null;
 let notified: string[];
 let spinoffs: object[];
 /** Agents that were started on other computers. */
 let elsewhere: { id: number; created: string }[];
-/** The sessions of the task, as the server has them. */
+/** The task's sessions on the server. */
 let sessions: { uuid?: string; status: string; user_name: string }[];
-/** Those of this computer. */
+/** The sessions on this computer. */
 let ownSessions: WorkspaceSession[];
-/** The tasks' own QA agents; null while the server does not tell. */
+/** The tasks' own QA agents; null if the server does not answer. */
 let qaAgents: [] | Record<number, { id: number }> | null;
 /** The agent that the task is assigned to. */
 let assigned: { id: number } | null;
 let isQaAutomatic: boolean;
-/** Happens when the server records a start. */
+/** Called when the server records a start. */
 let atRecord: () => void;
 let stop: () => void;
 
@@ -176,7 +176,7 @@ test.each([
   handOver('ready_for_qa');
   email = next;
   qvStored['qv.signed-in-anew'] = '1';
-  // The sign-in brings a new page, which begins with this.
+  // The sign-in loads a new page, which begins with this.
   inboxClaim.forget();
   vi.resetModules();
   await import('../../stores/own-values.js');
@@ -367,7 +367,7 @@ test.each<[string, HandoffState, () => void, number]>([
   handOver(state);
   await pass(60_000);
   expect([spinoffs.length, offers().map(({ label }) => label)]).toEqual(started ? [1, []] : [0, ['Start agent']]);
-  if (!started) expect(toast.getToasts()).toMatchObject([{ duration: Infinity }]); // nobody may be there to read it now
+  if (!started) expect(toast.getToasts()).toMatchObject([{ duration: Infinity }]); // the user may not be there to read it now
   expect(useInbox.getState().items[0]!.read).toBe(started === 1);
 });
 

@@ -1,4 +1,4 @@
-// Watches, for as long as the page is open, for work that is handed to the user and for the merge of its pull request.
+// Looks for work that is handed to the user, and for the merge of its pull request, as long as the page is open.
 import { useEffect } from 'react';
 import { SOURCE_DESKTOP, SOURCE_V4, SOURCES } from '#contract/data.js';
 import type { HandoffRecord } from '#contract/handoff-text.js';
@@ -26,18 +26,18 @@ const keyOf = ({ source, itemId }: HandoffRecord) => `${source}-${itemId}`;
 const SEEN_KEYS = { [SOURCE_DESKTOP]: 'qv.handoff.seen', [SOURCE_V4]: 'qv.handoff.seen.v4' };
 const MERGED_KEY = 'qv.handoff.merged';
 /**
- * A list without this entry comes from a version that did not recognise the handoffs of projects such as "QA 2". All that were ever
- * made there are still open, and no news.
+ * A list without this entry comes from a version that did not recognise handoffs in projects such as "QA 2". All old handoffs
+ * there are still open, and must not be reported as new.
  */
 const WITH_BLANKS = 'with blanks';
 
-/** The keys of what has been announced; null when there is no list yet. */
+/** The keys of the handoffs that were announced; null if there is no list yet. */
 function readAnnounced(name: string): Set<string> | null {
   const stored = readStoredJson(name);
   return Array.isArray(stored) ? new Set(stored.filter(key => typeof key === 'string')) : null;
 }
 
-/** The oldest are forgotten, but none that is still open: it would be announced as new, and could start an agent. */
+/** Forgets the oldest, but none that is still open: it would be announced as new, and could start an agent. */
 function writeAnnounced(name: string, keys: ReadonlySet<string>, handoffs: readonly HandoffRecord[]): void {
   const open = [WITH_BLANKS, ...handoffs.map(keyOf)].filter(key => keys.has(key));
   const closed = [...keys].filter(key => !open.includes(key));
@@ -52,16 +52,16 @@ async function mergedPullRequest({ taskId, source }: HandoffRecord): Promise<Mer
   return pr?.state === 'MERGED' ? { number: pr.number, url: pr.url, base: pr.base } : undefined;
 }
 
-/** Answers the function that stops it. */
+/** Returns a function that stops it. */
 export function watchHandoffs(): () => void {
   const { upsert } = useInbox.getState();
-  /** What each server has answered last. */
+  /** The last answer of each server. */
   const current = new Map<Source, HandoffRecord[]>();
   let stopped = false;
   let stopMergeChecks: (() => void) | undefined;
 
   async function poll(source: Source): Promise<void> {
-    // To another person's list every open handoff would be new, and each could start an agent.
+    // In another user's list, every open handoff would be new, and each could start an agent.
     const claim = inboxClaim.load().then(
       () => true,
       () => false,
@@ -99,7 +99,7 @@ export function watchHandoffs(): () => void {
     }
   }
 
-  // Each server has a poll of its own, so that a silent one holds back nothing of the other.
+  // Each server has its own poll, so that one that does not answer does not delay the other.
   const stopPolls = SOURCES.map(source => startPoll(() => poll(source), { every: HANDOFF_POLL_MS, first: 0 }));
   return () => {
     stopped = true;

@@ -4,7 +4,7 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { HOME_SUGGESTIONS, READ_ONLY_SUGGESTIONS } from './chat-choices.js';
 import { Composer } from './composer/Composer.js';
 
-/** The Home screen's invitation while no chat is open. */
+/** The text on the Home screen while no chat is open. */
 export function HomeHero() {
   const project = useWorkbench(state => state.project);
   const readOnly = useHomeChat(({ access }) => access === 'read');

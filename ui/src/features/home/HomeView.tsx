@@ -1,4 +1,4 @@
-// The Home tab: the threads, and beside them either the open chat or the invitation to start one above the widgets.
+// The Home tab: the threads, and beside them the open chat, or the message box for a new one above the widgets.
 import { useCallback, useEffect, useState } from 'react';
 import { Folder, PanelLeft, Plus } from 'lucide-react';
 import { useShallow } from 'zustand/react/shallow';
@@ -24,11 +24,11 @@ const SideChatPanel = lazyView(async () => (await import('./SideChatPanel.js')).
 const WidgetGrid = lazyView(async () => (await import('./widgets/WidgetGrid.js')).WidgetGrid, null);
 
 const THREADS_OPEN_KEY = 'qv.home.threadsOpen';
-/** The least width of the pane at which the threads stand beside the chat, and beside the chat with its side chat. */
+/** The minimum width of the pane for showing the threads beside the chat, without and with a side chat. */
 const ROOM_FOR_THREADS = 660;
 const ROOM_FOR_ALL = 1040;
 
-/** Where there is no room the threads lie over the chat, only when asked for, and the stored choice stays as it is. */
+/** If there is no room, the threads are shown over the chat, only on request, and without changing the stored choice. */
 function useThreadsOpen(cramped: boolean) {
   const [docked, setDocked] = useState(() => readStored(THREADS_OPEN_KEY) !== 'false');
   const [floating, setFloating] = useState(false);
@@ -40,7 +40,7 @@ function useThreadsOpen(cramped: boolean) {
   return { open: cramped ? floating : docked, toggle, dismiss: useCallback(() => setFloating(false), []) };
 }
 
-/** A side chat lives as long as its panel, and that as long as its chat is the open one. */
+/** A side chat exists only while its panel is open, and the panel only while its chat is. */
 function useSideChat(chatId: string | undefined) {
   const [side, setSide] = useState<{ id: string; of: string } | null>(null);
   if (side && side.of !== chatId) setSide(null);
@@ -58,7 +58,7 @@ function useSideChat(chatId: string | undefined) {
   return { id: side?.id, open, close };
 }
 
-/** Without the messages, so that the screen around a reply does not render with each of its pieces. */
+/** The open chat without its messages, so that the screen does not render with each piece of a reply. */
 function activeChatFacts(store: HomeChatStore) {
   const chat = findChat(store, store.activeId);
   return chat && { id: chat.id, title: chat.title, cli: chat.cli, running: chat.running, projectName: chat.projectName };

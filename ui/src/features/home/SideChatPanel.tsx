@@ -18,12 +18,12 @@ import { lastAnswerOf } from './timeline/reply.js';
 
 interface SideChatPanelProps {
   sideId: string;
-  /** Its thread. */
+  /** The id of its thread. */
   chatId: string;
   onClose: () => void;
 }
 
-/** A question beside the thread that leaves no trace in it. Whoever closes the panel discards its chat. */
+/** A chat for questions that leave no trace in the thread. Closing the panel deletes it. */
 export function SideChatPanel({ sideId, chatId, onClose }: SideChatPanelProps) {
   const side = useHomeChat(state => findChat(state, sideId));
   const sendTo = useHomeChat(state => state.sendTo);

@@ -19,7 +19,7 @@ import { NO_PROJECT_LABEL } from './chat-choices.js';
 
 const AGE_REFRESH_MS = 60_000;
 
-/** Chats that run keep their order among themselves, or they would change places with every piece of text. */
+/** Running chats keep their order among themselves. Otherwise they would change places with every piece of text. */
 function newestFirst(a: HomeChat, b: HomeChat): number {
   if (a.running || b.running) return Number(b.running) - Number(a.running);
   return b.updatedAt.localeCompare(a.updatedAt);
@@ -36,7 +36,7 @@ function threadsByProject(chats: readonly HomeChat[], search: string) {
   return [...groups];
 }
 
-/** Plain values, so that a reply that streams in does not render its row again. */
+/** Only plain values, so that a piece of a reply does not render its row again. */
 interface ThreadRowProps extends Pick<HomeChat, 'id' | 'title' | 'cli' | 'running'> {
   age: string;
   active: boolean;
@@ -79,7 +79,7 @@ const ThreadRow = memo(function ThreadRow({ id, title, cli, running, age, active
         <IconButton size="xs" label="Delete thread" icon={<Trash2 className="size-3" />} onClick={() => setAsking(true)} />
       </span>
       <AgentIcon id={cli} className="size-3.5!" />
-      {/* The button appears where the age was, under the pointer of somebody who only opens the thread. */}
+      {/* The button replaces the age, under the pointer of a user who may only want to open the thread. */}
       <AlertDialog
         danger
         open={asking}
@@ -99,7 +99,7 @@ function emptyText(typed: string): string {
   return typed.trim() ? 'No threads match.' : 'Your chats show up here.';
 }
 
-/** `onLeave` follows the choice of a thread, or of a new one. */
+/** `onLeave` is called after the user has chosen a thread or a new one. */
 export function ThreadList({ onLeave }: { onLeave: () => void }) {
   const chats = useHomeChat(state => state.chats);
   const activeId = useHomeChat(state => state.activeId);
@@ -107,7 +107,7 @@ export function ThreadList({ onLeave }: { onLeave: () => void }) {
   const [typed, setTyped] = useState('');
   const [now, setNow] = useState(Date.now);
   usePoll(() => setNow(Date.now()), { every: chats.length > 0 ? AGE_REFRESH_MS : null });
-  // When a reply ends, its thread moves, and another one would come to lie under the click. A new thread comes first at once.
+  // When a reply ends, its thread would move under the next click, so the order waits. A new thread comes first at once.
   const order = useSteady(chats.toSorted(newestFirst).map(({ id }) => id));
   const placed = chats.toSorted((a, b) => order.value.indexOf(a.id) - order.value.indexOf(b.id));
   const groups = threadsByProject(placed, typed);

@@ -1,4 +1,4 @@
-// What an agent in the chat says or asks, for those who hear the screen.
+// Reads out to screen readers what an agent in the chat says or asks.
 import { useEffect } from 'react';
 import { announce } from '../../kit/announcer.js';
 import { markdownWords } from '../../shared/markup/ChatMarkdown.js';
@@ -17,7 +17,7 @@ function questionOf({ prompt }: PromptPart): string {
 
 const replyOf = ({ messages }: HomeChat): ChatMessage | undefined => messages.findLast(({ role }) => role === 'assistant');
 
-/** The cards that have come, or the end of the reply. Its pieces would interrupt each other. */
+/** New cards, or the end of the reply. Its pieces would interrupt each other. */
 function newsOf(reply: ChatMessage, before: ChatMessage, inSight: boolean): string[] {
   const cards = reply.parts.slice(before.parts.length).filter(waits).map(questionOf);
   if (reply.pending || !before.pending) return cards;
@@ -32,7 +32,7 @@ function announceNews(chat: HomeChat, before: HomeChat): void {
   for (const news of newsOf(reply, lastReply, Boolean(inSight))) announce(inSight ? news : `${chat.title}: ${news}`);
 }
 
-/** Mount this once, for as long as the workbench lives. */
+/** Mount this once in the workbench. */
 export function useChatAnnouncements(): void {
   useEffect(
     () =>

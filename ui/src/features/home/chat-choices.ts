@@ -1,6 +1,6 @@
 // The choices and fixed texts of the Home chat.
 
-/** Marks the text box, so that the digit keys of the model picker can tell that it has the focus. */
+/** Marks the message box, so that the digit keys of the model picker work only while it has the focus. */
 export const COMPOSER_MARK = 'data-chat-composer';
 /** The agent's own login, beside its saved accounts. */
 export const DEFAULT_LOGIN_VALUE = '';
@@ -28,5 +28,5 @@ export const HOME_SUGGESTIONS = [
   'Add a task to review the release notes, high priority, due Friday',
   'Log 2 hours on my current task',
 ] as const;
-/** The suggestions that change nothing. */
+/** The suggestions that change nothing on the servers. */
 export const READ_ONLY_SUGGESTIONS = HOME_SUGGESTIONS.slice(0, 2);

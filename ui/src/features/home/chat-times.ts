@@ -14,7 +14,7 @@ export function formatElapsed(ms: number): string {
     .join(' ');
 }
 
-/** Made at its first use, since that takes a while. */
+/** Created at its first use, since that takes a while. */
 let messageTime: Intl.DateTimeFormat | undefined;
 
 export function formatMessageTime(iso: string): string {

@@ -21,7 +21,7 @@ const SOURCES: Record<InboxItem['source'], { label: string; Icon: LucideIcon }> 
 };
 
 export const InboxRow = memo(function InboxRow({ item, age }: { item: InboxItem; age: string }) {
-  // A stored row may come from a version with other sources.
+  // A stored row may come from another version, with an unknown source.
   const { label, Icon } = SOURCES[item.source] ?? SOURCES.activity;
 
   return (

@@ -23,7 +23,7 @@ test('no row moves under the pointer while agents at work send further ones, whi
 
   fireEvent.pointerMove(screen.getByText('One'));
   arrive('Three', 3);
-  arrive('One', 4); // further below, where nobody sees it either
+  arrive('One', 4); // further down, where it cannot be seen either
   expect(titles()).toEqual(['Two', 'One']);
   fireEvent.click(screen.getByRole('button', { name: 'Mark all read' }));
   act(() => void vi.advanceTimersByTime(1000));

@@ -21,7 +21,7 @@ const FILTERS: { value: InboxFilter; label: string }[] = [
   { value: 'done', label: 'Done' },
 ];
 const AGE_TICK_MS = 60_000;
-/** An older row shows its day. */
+/** Older rows show their date. */
 const AGE_MAX_DAYS = 7;
 
 function SyncTrouble({ now }: { now: number }) {
@@ -50,7 +50,7 @@ function EmptyInbox({ archive }: { archive: boolean }) {
 
 export function InboxView() {
   const { items: latest, markAllRead, clearArchived } = useInbox();
-  // Agents at work send one row after the other, and each would push another one under the click.
+  // Agents create many new rows, and each would move another row under the next click.
   const seen = useSteady(latest);
   const items = seen.value.flatMap(({ id }) => latest.find(item => item.id === id) ?? []);
   const [filter, setFilter] = useState<InboxFilter>('all');

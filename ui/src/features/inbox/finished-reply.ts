@@ -6,13 +6,13 @@ export interface FinishedReply {
   chatId: string;
   chatTitle: string;
   projectName: string | undefined;
-  /** Null when the turn succeeded. */
+  /** Null if the turn has succeeded. */
   failure: string | null;
 }
 
 /**
- * Hears of every turn that ends by itself in a thread of the Home chat. Those of side chats and of threads that were deleted
- * meanwhile concern nobody, and whoever stops a turn knows of its end. Returns the function that stops listening.
+ * Calls `take` for every turn that has ended by itself in a thread of the Home chat. Side chats and deleted threads are left out,
+ * and so are turns that the user has stopped. Returns a function that removes the listener.
  */
 export const onFinishedReply = (take: (reply: FinishedReply) => void): (() => void) =>
   window.qv.chat.onEvent(event => {

@@ -16,12 +16,12 @@ import { rotateWikiBatch } from './feeders/wiki-page-updates.js';
 const MINUTE = 60_000;
 const ago = (minutes: number) => new Date(Date.now() - minutes * MINUTE).toISOString();
 
-/** Both servers have one project with one task, under the same numbers. */
+/** Both servers have one project with one task, with the same ids. */
 function startWorld() {
   const server = (title: string) => ({
     task: { id: 4, uniq_id: title, case_no: 4, title, status_name: 'New', comment_count: 1, last_updated_at: ago(60) },
     notices: [] as object[],
-    /** The end of the path that fails. */
+    /** The end of the path for which requests fail. */
     broken: 'nothing',
     silent: false,
   });
@@ -63,7 +63,7 @@ const saved = vi.fn();
 async function start() {
   const { push } = fakeQv({
     'api:request': answer,
-    // It is the last to answer, and the others have to wait for it.
+    // This answers last, and the others have to wait for it.
     'wb:info': () => new Promise<WorkbenchInfo>(done => setTimeout(done, 5, { serverOrigin: 'https://quorvel.test' })),
     'live:status': () => ({ signedIn: true }) as never,
     'agents:sessions': () => ({ tracking: true, sessions: world.sessions }),
@@ -79,7 +79,7 @@ async function start() {
   (await import('./inbox-feed.js')).startInboxFeed(running.signal);
   await vi.advanceTimersByTimeAsync(10);
   const unread = () => useInbox.getState().items.flatMap(({ read, title }) => (read ? [] : [title]));
-  /** The rows that turn unread in that many minutes. */
+  /** Returns the rows that become unread within this time. */
   async function newsIn(minutes: number) {
     useInbox.getState().markAllRead();
     await vi.advanceTimersByTimeAsync(minutes * MINUTE + 10);
@@ -139,7 +139,7 @@ test('tasks and their pages: the last day at first, then what changed, but not w
   expect(await newsIn(1)).toEqual(['1 new comment on V-4 Map']);
   expect(await newsIn(5)).toEqual([]);
 
-  // An agent has commented and gone on working, and a colleague has commented too.
+  // An agent has added a comment and continued to work, and a colleague has added one, too.
   Object.assign(world.qd.task, { comment_count: 4, last_updated_at: ago(0) });
   tellOfChange({ isComment: true });
   expect(await newsIn(5)).toEqual(['1 new comment on D-4 Login']);
@@ -203,7 +203,7 @@ test('a failed QA check that was cleared comes back only with another error, or 
   vi.setSystemTime(Date.now() + 600 * MINUTE); // the computer was asleep
   world.qa.lastCheck = ago(0);
   expect(await newsIn(1)).toEqual([]);
-  // The checks between two tries of a start that fails show no error.
+  // Between two tries of a failing start, the checks report no error.
   world.qa.error = null;
   await newsIn(14);
   world.qa.error = 'No gh.';
@@ -234,7 +234,7 @@ test('a session names its task and comes back when its status changes or it asks
   world.sessions[0]!.status = 'needs_attention';
   expect(await newsIn(0.5)).toEqual(['Agent needs you: V-4 Map']);
   expect(rows()[0]).toMatchObject({ attention: true, resume: { fork: true } });
-  // It was answered, has worked and asks again, all since the last look.
+  // Since the last check it was answered, has worked and is asking again.
   world.sessions[0]!.phaseSince = Date.now();
   expect(await newsIn(0.5)).toEqual(['Agent needs you: V-4 Map']);
   expect(await newsIn(1)).toEqual([]);
@@ -252,7 +252,7 @@ test.each<[string, Partial<WorkspaceSession>, isUnread: boolean]>([
   Object.assign(world.sessions[0]!, then);
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(unread().includes(question)).toBe(isUnread);
-  // Whoever marks it as unread wants to come back to it.
+  // If the user marks it as unread, it has to stay so.
   useInbox.getState().markRead('agent-s', false);
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(unread()).toContain(question);
@@ -270,31 +270,31 @@ test("an automation's run tells how it has ended; its agent tells what it asks, 
     world.sessions = [session({ status, phaseSince: Date.now(), tokensOutput: 1, ...facts })];
     return newsIn(0.5);
   }
-  // Its login has ended. Which session a run has is noted a little later.
+  // Its login has expired. The run's session is recorded a little later.
   setRuns({ ...run, sessionUuid: null, tabId: 'tab' });
   await ensureTerminalSession('tab', { toolId: 'claude' } as TerminalRequest);
   expect(await newsAfter('error', { pid: 10 })).toEqual([]);
 
   setRuns(run);
   expect(await newsAfter('needs_attention')).toEqual([question]);
-  // It was answered, has finished and was closed, all since the last look.
+  // Since the last check it was answered, has finished and was closed.
   Object.assign(world.sessions[0]!, { status: 'done', asks: false });
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(unread()).not.toContain(question);
 
   setRuns({ ...run, endedAt: Date.now() });
   await newsIn(1);
-  expect(await newsAfter('needs_attention', { uuid: 's2' })).toEqual([question]); // somebody else's
+  expect(await newsAfter('needs_attention', { uuid: 's2' })).toEqual([question]); // a session without a run
   expect(await newsAfter('needs_attention')).toEqual([]); // Claude Code's reminder that it has finished
   expect(await newsIn(5)).toEqual([]);
-  expect(await newsAfter('needs_attention')).toEqual([question]); // its user works with it by now
+  expect(await newsAfter('needs_attention')).toEqual([question]); // the user is working with it now
 
-  // It failed at the next order, right after its run.
+  // It has failed at the user's next request, right after its run.
   setRuns({ ...run, sessionUuid: 's4', endedAt: Date.now() });
   await newsIn(0.5);
   expect(await newsAfter('error', { uuid: 's4' })).toEqual(['Agent stopped with an error: Claude Code']);
 
-  // An hour later the next run ends the agent, and some day the run leaves the list of the last ones.
+  // An hour later, the next run ends the agent. Later, the run is no longer in the list.
   setRuns({ ...run, sessionUuid: 's3', endedAt: Date.now() });
   await newsIn(60);
   expect(await newsAfter('done', { uuid: 's3' })).toEqual([]);
@@ -355,7 +355,7 @@ test('the mention of a handoff stays away, also when the work has been handed on
   useInbox
     .getState()
     .upsert({ id: 'handoff-qd-1', source: 'handoff', title: 'Bo handed D-4 to you', at: Date.now(), attention: true, handoff });
-  // All of them may have waited for the app to start, and are older than its row.
+  // All of them may have been waiting for the app to start, and be older than its row.
   const onPage = (id: number, type = 'mention') => notice(id, { document_id: 9, type, created: ago(60) });
   world.qd.notices = [onPage(3), onPage(2), onPage(1, 'action_item')];
   expect(await newsIn(2)).toEqual(['Notice 3 on "Rules"']);

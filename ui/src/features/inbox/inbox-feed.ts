@@ -1,4 +1,4 @@
-// Runs the feeders: listens to what is pushed, and polls the rest.
+// Starts the feeders: listens to events, and polls the rest.
 import { SOURCE_DESKTOP, SOURCES } from '#contract/data.js';
 import { onPageEvent } from '../../api/page-events.js';
 import { startPoll } from '../../api/poll.js';
@@ -20,16 +20,16 @@ const QA_POLL_MS = 60_000;
 const MY_TASKS_POLL_MS = 300_000;
 const WIKI_POLL_MS = 60_000;
 
-/** Keeps the inbox filled until the signal aborts; answers that come after that are dropped. */
+/** Fills the inbox until the signal is aborted. Later answers are ignored. */
 export function startInboxFeed(signal: AbortSignal): void {
   if (signal.aborted) return;
   const lastMoments = new Map<string, string>();
   const qaErrors = new Map<string, number>();
-  /** The servers whose tasks were not all read the last time. */
+  /** The servers whose tasks could not all be read the last time. */
   const unread = new Set<Source>(SOURCES);
-  /** The servers at whose tasks this inbox has never looked. */
+  /** The servers whose tasks were never read for this inbox. */
   let unseen: Set<Source> | undefined;
-  /** The servers that have not yet answered for their tasks, nor failed to. */
+  /** The servers whose tasks were neither read nor reported as failed yet. */
   const unheard = new Set<Source>(SOURCES);
 
   function markFailing(): void {
@@ -58,11 +58,11 @@ export function startInboxFeed(signal: AbortSignal): void {
   async function pollSessions(): Promise<void> {
     const { sessions } = await answerOf(window.qv.agentSessions());
     renewResumeTargets(sessions);
-    if (unheard.size > 0) return; // a session's row names its task, so the tasks come first
+    if (unheard.size > 0) return; // the row of a session names its task, so the tasks have to be there first
     const myTasks = Object.values(useMyTaskStore.getState()).flatMap(tasksIn);
     const unnamed = sessions.filter(session => feedAgentSession(session, lastMoments, myTasks));
     if (unnamed.length === 0) return;
-    // Their rows stand already. They get their tasks' names once the projects with new tasks are read, from whichever server.
+    // The rows exist already. They get the names of their tasks once the projects with new tasks were read.
     await Promise.all(SOURCES.map(source => answerOf(renewMyTasks(source)).then(pollSessions)));
   }
 
@@ -81,7 +81,7 @@ export function startInboxFeed(signal: AbortSignal): void {
     for (const entry of entries.toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at))) feedAgentActivity(entry);
   }
 
-  // While nobody says who has signed in, the rows go to the last person's inbox.
+  // Until the signed-in user is known, the rows would get into the previous user's inbox.
   const claimed = inboxClaim.load().catch(() => {});
   const poll = (round: () => Promise<void>, every: number) =>
     startPoll(() => claimed.then(round).catch(markFailing), { every, first: 0 });

@@ -17,7 +17,7 @@ beforeAll(async () => {
 
 const session = (facts: object) => localSession({ uuid: 'a', resumeId: 'r', ...facts });
 
-/** The tab to which a click leads, and whether the details pane forks the session. */
+/** The tab that a click opens, and whether the details pane forks the session. */
 function ledTo(click: () => void) {
   useWorkbench.setState({ activeTabId: 'home', resumeTarget: null });
   click();
@@ -32,9 +32,9 @@ test('the row of an agent leads to the terminal tab that has its session open, a
   expect(opened({ status: 'idle', pid: 10 })).toEqual([tabId, undefined]);
   expect(opened({ status: 'needs_attention', pid: 11 })).toEqual(['agents', true]);
   expect(opened({ status: 'done' })).toEqual(['agents', false]);
-  expect(ledTo(() => openInboxItem({ ...row, tabId }))).toEqual([tabId, undefined]); // of a run that is not tracked
+  expect(ledTo(() => openInboxItem({ ...row, tabId }))).toEqual([tabId, undefined]); // for a run that is not tracked
   openInboxItem({ ...row, tabId: 'closed' });
-  expect(useWorkbench.getState().resumeTarget).toBeNull(); // or another agent's would pass for this one
+  expect(useWorkbench.getState().resumeTarget).toBeNull(); // otherwise another agent's session would be taken for this one
 });
 
 test('the session of an agent that waits for the user leads there too', () => {

@@ -1,4 +1,4 @@
-// Where a row of the inbox leads.
+// Opens what a row of the inbox is about.
 import { sourceOf } from '../../api/source.js';
 import { markWikiNoticeRead } from '../../api/wiki-notices.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
@@ -10,22 +10,22 @@ import { showAgent, showProcess, useWorkbench } from '../../stores/workbench.js'
 export const openInboxTask = ({ taskId, title, source }: InboxTask): string => openTaskTab({ id: taskId, title }, source);
 
 /**
- * Leads to the terminal tab that has the agent's session open, as a copy would lack what the agent asks, and else to the session
- * beside the Agent Board.
+ * Opens the terminal tab with the agent's session, since a copy would lack the agent's question. Without such a tab, opens the
+ * session in the details pane of the Agent Board.
  */
 export function openAgent({ resume, tabId }: InboxItem): void {
   const { tabs, openTab, setResumeTarget } = useWorkbench.getState();
   if (showProcess(resume?.pid)) return;
   if (!resume && tabId && tabs.some(({ id }) => id === tabId)) return showAgent(tabId);
   openTab({ kind: 'agents' });
-  setResumeTarget(resume ?? null); // or the details pane would show another row's
+  setResumeTarget(resume ?? null); // otherwise the details pane would show another row's session
 }
 
 /** Marks the row read and opens what it points at. */
 export function openInboxItem(item: InboxItem): void {
   const { id, source, chatId, wikiNotice, wiki, task } = item;
   useInbox.getState().markRead(id);
-  if (wikiNotice) markWikiNoticeRead(wikiNotice.id, wikiNotice.source).catch(() => {}); // the page opens all the same
+  if (wikiNotice) markWikiNoticeRead(wikiNotice.id, wikiNotice.source).catch(() => {}); // the page opens even if this fails
 
   if (chatId) openHomeChat(chatId);
   else if (wiki) openWikiPageTab({ id: wiki.docId, title: wiki.title }, sourceOf(wiki));

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 
-/** Keeps the inbox filled. The feeders are loaded after the first paint, so that the app's start does not wait for them. */
+/** Fills the inbox. The feeders are loaded after the first paint, so that they do not delay the app's start. */
 export function useInboxFeed(): void {
   useEffect(() => {
     const mounted = new AbortController();

@@ -1,4 +1,4 @@
-// Desktop notifications: asks for one when a chat reply ends, and opens the place of any that is clicked.
+// Shows a desktop notification when a chat reply has ended, and opens the right place when any notification is clicked.
 import { useEffect } from 'react';
 import type { NotificationTarget } from '#contract/notify.js';
 import { textOf } from '#contract/values.js';
@@ -8,7 +8,7 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { onFinishedReply, type FinishedReply } from './finished-reply.js';
 import { openInboxItem } from './open-inbox-item.js';
 
-/** The main process decides whether it is shown: only it knows if the window has the focus. */
+/** The main process decides whether to show it, since only it knows whether the window has the focus. */
 function notifyOfReply({ chatId, chatTitle, failure }: FinishedReply): void {
   const texts = failure
     ? { title: 'Chat reply failed', body: `${chatTitle}: ${failure}` }

@@ -4,14 +4,14 @@ import { Callout } from '../../kit/callout.js';
 import { readMoreTasks } from '../../stores/my-tasks.js';
 import type { MyTasks } from './my-tasks.js';
 
-/** What could not be loaded, as text for the user; null when nothing has failed. */
+/** Says for the user what could not be loaded; null if nothing has failed. */
 export function loadProblem({ error, failed }: MyTasks): string | null {
   const names = failed.map(({ project }) => project.name);
   const missing = names.length > 0 && `Could not load ${counted(names.length, 'project')}: ${names.join(', ')}`;
   return [error, missing].filter(Boolean).join(' ') || null;
 }
 
-/** One strip for each project that has more tasks than were loaded. */
+/** A line for each project that has more tasks than were loaded. */
 export const LoadReport = ({ more, loading }: MyTasks) =>
   more.map(entry => {
     const { project, items, loadingMore } = entry;

@@ -12,10 +12,10 @@ import { PriorityBars, StatusBadge, TaskTypeIcon } from '../../shared/tasks/task
 import { useWorkbench } from '../../stores/workbench.js';
 import type { MyWorkGroup } from './groups.js';
 
-/** Rows of a group at first, and with each "Load more". */
+/** How many rows of a group are shown at first, and added with each "Load more". */
 const MY_WORK_GROUP_ROWS = 25;
 
-/** In a narrow pane the project gives way, then the status, then the due date. */
+/** In a narrow pane, the project is hidden first, then the status, then the due date. */
 const hiding = { project: '@max-[620px]:hidden', status: '@max-[520px]:hidden', due: '@max-[340px]:hidden' };
 
 const widths = (
@@ -57,7 +57,7 @@ const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
   const { id, case_no, title, type_short_name, type_name, status_name, priority, due_date } = task;
   const today = useToday();
   const shown = useWorkbench(({ quickTask }) => quickTask?.id === id && quickTask.source === source);
-  /** Enter opens a task, as in the other lists; Space shows it in the details pane, as a click does. */
+  /** Enter opens a task, as in the other lists. Space shows it in the details pane, like a click. */
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Enter') return;
     event.preventDefault();
@@ -72,7 +72,7 @@ const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
       <Cell title={title}>
         <span className="flex items-center gap-2">
           <TaskTypeIcon shortName={type_short_name} name={type_name} />
-          {/* This button is for the keyboard; clicks are handled by the row. */}
+          {/* This button is for the keyboard. Clicks are handled by the row. */}
           <button type="button" dir="auto" onKeyDown={press} className="min-w-0 truncate rounded-sm text-left">
             {title}
           </button>
@@ -93,7 +93,7 @@ const TaskRow = memo(({ item }: { item: MyTaskItem }) => {
 
 export interface MyWorkGroupTableProps {
   group: MyWorkGroup;
-  /** Another search starts with the first rows again. */
+  /** After another search, the group starts with its first rows again. */
   search: string;
   urgent: boolean;
 }

@@ -22,7 +22,7 @@ import { useToday } from '../../shared/format/use-today.js';
 const wordsOf = ({ task, projectName, sprint }: MyTaskItem) =>
   `${task.title} ${projectName} ${sprint?.title ?? ''} #${task.case_no}`;
 
-/** The user's open tasks, whatever the project and the server. */
+/** The user's open tasks in all projects on both servers. */
 export function MyWorkView() {
   const tasks = useMyTasks();
   const { items, loading, answered, total, failed, isRead } = tasks;

@@ -1,4 +1,4 @@
-// How My Work puts the tasks of all projects in order.
+// Sorts and groups the tasks of all projects for My Work.
 import { compareNames } from '#contract/text.js';
 import type { MyTaskItem } from '../../api/my-tasks.js';
 import { daysBetween, localDay, today as todayOf } from '../../shared/format/dates.js';
@@ -31,14 +31,14 @@ function dueBucketOf(due: Date | null, today: Date): DueBucket {
   return days <= (7 - today.getDay()) % 7 ? 'week' : 'later';
 }
 
-/** 0 High, 1 Medium, 2 Low: as it is shown, whatever the server has sent. */
+/** 0 High, 1 Medium, 2 Low, by the bars that are shown, since the server may send other values. */
 const priorityOf = ({ task }: MyTaskItem) => 3 - priorityStyle(task.priority).bars;
 
 interface Heading {
   key: string;
   label: string;
   hint?: string;
-  /** Groups are ordered by the first number that differs, then by their labels. */
+  /** Groups are sorted by the first different number, then by their labels. */
   rank: readonly number[];
 }
 
@@ -70,7 +70,7 @@ const headings: Record<MyWorkGroupBy, (item: MyTaskItem, today: Date) => Heading
   }),
 };
 
-/** A difference would not do: of two tasks without a due date it is not a number. */
+/** A difference would not work: for two tasks without a due date, it is not a number. */
 const order = (a: number, b: number) => Number(a > b) - Number(a < b);
 
 function byHeading(a: Heading, b: Heading): number {

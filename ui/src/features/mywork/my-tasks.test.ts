@@ -10,12 +10,12 @@ const ALL = [...PROJECTS.qd, ...PROJECTS.v4];
 interface Call {
   project: string;
   offset: unknown;
-  /** With task ids, or with an error. */
+  /** Answers with task ids, or with an error. */
   answer: (tasks: number[] | string, more?: boolean) => Promise<void>;
 }
 let calls: Call[];
 let details: number[];
-/** Servers that never list their projects. */
+/** Servers that do not answer with their projects. */
 let silent: Source[];
 const takeCalls = () => calls.splice(0);
 
@@ -52,7 +52,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** As the page starts: nothing has been read before. */
+/** Starts like a new page, without earlier answers. */
 async function start() {
   const { useMyTasks } = await import('./my-tasks.js');
   const store = await import('../../stores/my-tasks.js');
@@ -72,7 +72,7 @@ type Shown = Awaited<ReturnType<Awaited<ReturnType<typeof start>>['open']>>['res
 const shown = ({ current }: Shown) => current.items.map(({ projectName, task }) => projectName + task.id).join(' ');
 const asked = () => calls.map(({ project }) => project).join('');
 
-/** The number of each project's one task is the place of the project. */
+/** Each project has one task, whose id is the project's position. */
 async function answerAll() {
   while (calls.length > 0) {
     for (const call of takeCalls()) await call.answer([ALL.indexOf(call.project) + 1]);
@@ -125,7 +125,7 @@ test('only projects with a known change are read again, once for all that happen
   await slow[0]!.answer([4]);
   expect([again.current.failed, again.current.loading]).toEqual([[], false]);
 
-  vi.setSystemTime(Date.now() + 3_600_000); // the computer sleeps for an hour
+  vi.setSystemTime(Date.now() + 3_600_000); // the computer is asleep for an hour
   window.dispatchEvent(new Event('focus'));
   await act(() => vi.advanceTimersByTimeAsync(0));
   expect(asked()).toBe('ABCDV');
@@ -161,6 +161,6 @@ test('further tasks of a project come once each, and stay when it is read again'
     await takeCalls()[0]!.answer(answer);
     return result.current.error;
   };
-  expect(await errorAfter('Asleep.')).toBe('Asleep.'); // and not that its whole server could not be loaded
+  expect(await errorAfter('Asleep.')).toBe('Asleep.'); // not that its whole server could not be loaded
   expect(await errorAfter([8])).toBeNull();
 });

@@ -7,20 +7,20 @@ import { isRenewingMyTasks, renewMyTasks, tasksIn, useMyTaskStore, type ProjectT
 
 export interface MyTasks {
   items: readonly MyTaskItem[];
-  /** Projects with more tasks than were asked for. */
+  /** Projects with more tasks than were loaded. */
   more: readonly ProjectTasks[];
   failed: readonly ProjectTasks[];
-  /** Why a server's tasks are missing or old. */
+  /** Why a server's tasks are missing or out of date. */
   error: string | null;
   loading: boolean;
-  /** How many projects have answered or failed, and how many there are. A server that is done counts with all of its own. */
+  /** How many projects have answered or failed, and how many there are. If a server has finished, all its projects count. */
   answered: number;
   total: number;
-  /** Whether every server has been read. */
+  /** Whether all servers have been read. */
   isRead: boolean;
 }
 
-/** The store knows by itself what it has to ask for, so every look at the list may make it ask. */
+/** The store itself knows what has to be loaded, so this always allows another request. */
 const asked = { current: { at: 0, changes: 0 } };
 
 const useServerRenewal = (source: Source): void =>

@@ -24,20 +24,20 @@ const WIDTH_OPTIONS: readonly Segment<WidthMode>[] = [
   { value: 'full', iconOnly: true, label: 'Full width', icon: <Monitor /> },
 ];
 
-/** A tab in sight whose screen loads slowly holds the focus itself until then. */
+/** Moves the focus to the address field. While the screen is loading, the tab itself has the focus. */
 function takeKeyboard(address: HTMLInputElement | null): void {
   if (address?.closest('[data-tab-layer]') === document.activeElement) address?.focus({ preventScroll: true });
 }
 
 export interface DevServerPreviewProps {
   tabId: string;
-  /** Of the agent's request that this tab was opened for. */
+  /** The id of the agent's request for which this tab was opened. */
   agentRequestId: string | undefined;
-  /** Where the preview starts; a later change loads nothing. */
+  /** The address at the start. A later change loads nothing. */
   url: string;
   projectKey: string | undefined;
   task: PreviewTask | undefined;
-  /** Missing while its server is not known. */
+  /** Missing while the project's server is not known. */
   project: IssueProject | undefined;
   onNavigate: (url: string) => void;
 }
@@ -62,14 +62,14 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
     },
     onFailed({ url: address, name }) {
       show(address);
-      toast.error(`Could not load the preview: ${name}. Is the dev server running?`, { id: 'preview-failed' }); // one for all tabs that a restart has brought back
+      toast.error(`Could not load the preview: ${name}. Is the dev server running?`, { id: 'preview-failed' }); // one message for all tabs
     },
   });
   const picker = useElementPicker(page.view);
 
   function show(address: string) {
     setCurrentUrl(address);
-    // An agent and the dev server load pages too, while the user writes where to go next.
+    // An agent or the dev server may load a page while the user is typing an address.
     if (!isTyping.current) setTyped(address);
     picker.cancel();
   }
@@ -80,8 +80,8 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
     if (!address) return void toast.error('The preview only opens local dev servers: localhost, 127.0.0.1 or [::1].');
     isTyping.current = false;
     if (page.ready || address === startUrl) page.act(view => view.load(address));
-    else setStartUrl(address); // the view may be still to come
-    page.view.current!.focus(); // as in a browser: the next click into the field marks the whole address
+    else setStartUrl(address); // the view may not exist yet
+    page.view.current!.focus(); // as in a browser: the next click into the field selects the whole address
   }
 
   return (
@@ -103,7 +103,7 @@ export function DevServerPreview({ tabId, agentRequestId, url, projectKey, task,
             }}
             onFocus={({ target }) => !isTyping.current && target.select()}
             onBlur={({ target }) => {
-              // While another window has the keyboard, such as the editor whose user saves a file, the field keeps its place here.
+              // If another window has the focus, such as an editor in which the user saves a file, the typed text stays.
               isTyping.current &&= target === document.activeElement;
             }}
             className="w-0! flex-1"

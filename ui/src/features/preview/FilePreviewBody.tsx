@@ -45,7 +45,7 @@ function useObjectUrl(bytes: FileProps['bytes'], type: string): string | undefin
   const [url, setUrl] = useState<string>();
   useEffect(() => {
     const made = URL.createObjectURL(new Blob([bytes], { type }));
-    // oxlint-disable-next-line react/set-state-in-effect -- the address has to be released, so a render cannot make it
+    // oxlint-disable-next-line react/set-state-in-effect -- the address has to be released, so a render cannot create it
     setUrl(made);
     return () => URL.revokeObjectURL(made);
   }, [bytes, type]);
@@ -75,12 +75,12 @@ const BODIES = { text: TextFilePreview, image: ImageFilePreview, pdf: PdfFilePre
 
 export interface FilePreviewBodyProps {
   name: string;
-  /** Names the file: another one loads again. */
+  /** Identifies the file. If it changes, the file is loaded again. */
   loadKey: string;
   load: () => Promise<{ base64: string }>;
 }
 
-/** A file as it looks, in a flex column. Its name alone says what kind it is. */
+/** Shows a file, in a flex column. The file's type follows from its name. */
 export function FilePreviewBody({ name, loadKey, load }: FilePreviewBodyProps) {
   const file = useAnswer(async () => ({ bytes: base64ToBytes((await load()).base64) }), [loadKey]);
   const kind = previewKindOf(name);

@@ -14,16 +14,16 @@ export interface PickedElementBarProps {
   element: PickedElement;
   view: RefObject<ViewElement | null>;
   task: PreviewTask | undefined;
-  /** Where a new task goes. */
+  /** The project for a new task. */
   project: IssueProject | undefined;
-  /** The element has been handed on or dismissed. */
+  /** Called when the element was used or dismissed. */
   onDone: (element: PickedElement) => void;
 }
 
 export function PickedElementBar({ element, view, task, project, onDone }: PickedElementBarProps) {
   const [busy, setBusy] = useState<string | null>(null);
 
-  /** After a failure the element stays, so that the action can be tried again. */
+  /** After a failure, the element stays, so that the user can try again. */
   async function run(name: string, action: () => unknown): Promise<void> {
     setBusy(name);
     try {

@@ -24,7 +24,7 @@ function previewTaskOf({
   return { taskId, taskKey: taskKey || `#${taskId}`, projectId, projectKey, taskSource: sourceOf({ source: taskSource }) };
 }
 
-/** The tab's project, which need not be the current one. */
+/** The tab's project, which may not be the current one. */
 function useIssueProject({ projectId, projectKey, taskSource, source }: PreviewTabParams): IssueProject | undefined {
   const projectSource = useWorkbench(sourceOfProject(projectKey));
   const server = taskSource ?? source ?? projectSource;
@@ -57,7 +57,7 @@ function attachment(params: PreviewTabParams): FileLoader {
   return { loadKey: `${source}:${filePath}`, load: () => window.qv.previewTaskFile(filePath, source) };
 }
 
-/** Shows a wiki page, a file or, in any other mode, a dev server. */
+/** Shows a wiki page, a file or, in all other modes, a dev server. */
 export function PreviewTab({ tab: { id, title, params = {} } }: { tab: Tab<'preview'> }) {
   const updateTabParams = useWorkbench(state => state.updateTabParams);
   const project = useIssueProject(params);
@@ -71,7 +71,7 @@ export function PreviewTab({ tab: { id, title, params = {} } }: { tab: Tab<'prev
     );
   return (
     <DevServerPreview
-      key={params.agentRequest} // the next agent finds nothing of what the last one did here
+      key={params.agentRequest} // the next agent gets a new component, without anything from the last one
       tabId={id}
       agentRequestId={params.agentRequest}
       url={params.url ?? ''}

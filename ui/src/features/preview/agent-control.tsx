@@ -1,4 +1,4 @@
-// Agents drive the preview, and the user sees it and can stop them. The main process keeps the stop.
+// Shows what agents do in the preview, and lets the user stop them. The main process stores the stop.
 import { useEffect, useState } from 'react';
 import { Bot, BotOff } from 'lucide-react';
 import { BROWSER_LIMITS, type BrowserActivity } from '#contract/browser.js';
@@ -11,7 +11,7 @@ const WHAT_AGENTS_CAN_DO = `Agents can open localhost pages here, read them, cli
 
 export function useAgentControl(tabId: string, agentRequestId: string | undefined) {
   const [stopped, setStopped] = useState(false);
-  /** The last thing that an agent has done, for as long as the banner tells of it. */
+  /** The last action of an agent, as long as the banner shows it. */
   const [activity, setActivity] = useState<BrowserActivity | null>(null);
 
   useEffect(() => {
@@ -33,7 +33,7 @@ export function useAgentControl(tabId: string, agentRequestId: string | undefine
     return () => clearTimeout(timer);
   }, [activity]);
 
-  /** Makes this the preview that agents act on. If that fails, it is a preview for the user alone. */
+  /** Makes this the preview in which agents act. If that fails, only the user can use it. */
   function register(viewId: number): void {
     window.qv.browserAgent.register(tabId, viewId, agentRequestId).then(
       control => setStopped(control.stopped),

@@ -18,7 +18,7 @@ test.each([
   const uploads: string[] = [];
   fakeQv({
     'api:request'() {
-      shown = 'second page'; // the user goes on while the server takes its time
+      shown = 'second page'; // the user continues while the server is answering
       return { ok: true, status: 200, data: { id: 4, case_no: 4, title: 'Issue' } };
     },
     'files:limits': () => ({ blockedExtensions: [], maxFileSizeMb: 1 }),

@@ -1,4 +1,4 @@
-// Where a picked element can go: to the chat, to the preview's task, or into a task of its own.
+// Sends a picked element to the chat, to the preview's task, or into a new task.
 import { BUG_TYPE_PATTERN } from '#contract/task.js';
 import { cut } from '#contract/text.js';
 import type { ViewElement } from '#contract/view.js';
@@ -27,14 +27,14 @@ async function capturePreview(view: ViewElement | null): Promise<Blob> {
   return picture;
 }
 
-/** Begins at once: by the time a slow server has the comment or the task, the preview may show another page. */
+/** Begins at once, since the preview may show another page when a slow server has saved the comment or the task. */
 function takeScreenshot(view: ViewElement | null): Promise<Blob> {
   const picture = capturePreview(view);
-  picture.catch(() => {}); // told once there is something to attach it to
+  picture.catch(() => {}); // reported only once there is something to which it can be attached
   return picture;
 }
 
-/** Never fails: the comment or the task is there already. */
+/** Never fails, since the comment or the task exists already. */
 async function attachPreviewScreenshot(picture: Promise<Blob>, taskId: number, source: Source): Promise<void> {
   try {
     await uploadTaskAttachment({ taskId, source }, await picture, screenshotFileName('preview'));
@@ -51,7 +51,7 @@ export async function commentOnTask(element: PickedElement, view: ViewElement | 
   toast.success(`Added to ${task.taskKey} as a comment`);
 }
 
-/** A project by its number or, without one, by its key. */
+/** A project with its number or, if that is not known, its key. */
 export interface IssueProject {
   projectId: number | undefined;
   projectKey: string | undefined;

@@ -1,4 +1,4 @@
-// An element that the user picked in the preview: how it is picked, and how it is told to an agent or a task.
+// An element that the user has picked in the preview: how it is picked, and how it is described to an agent or in a task.
 import { escapeHtml } from '#contract/escape-html.js';
 import { cut } from '#contract/text.js';
 import { numberOf, recordOf } from '#contract/values.js';
@@ -12,7 +12,7 @@ export interface PickedElement {
   tag: string;
   selector: string;
   html: string;
-  /** The HTML was longer. */
+  /** The HTML was cut. */
   truncated: boolean;
   /** In CSS pixels. */
   width: number;
@@ -20,7 +20,7 @@ export interface PickedElement {
   url: string;
 }
 
-/** Runs inside the previewed page and is sent as text, so it uses nothing but its argument. Null when it is cancelled. */
+/** Runs in the previewed page and is sent as text, so it can use only its argument. Resolves to null if the user cancels. */
 function pickElement(htmlMax: number): Promise<PickedElement | null> {
   const page = window as Window & { __qvPickCancel?: () => void };
   page.__qvPickCancel?.();
@@ -29,7 +29,7 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
     const parts: string[] = [];
     for (let at: Element | null = element; at && parts.length < 8; at = at.parentElement) {
       const { localName } = at;
-      const id = at.getAttribute('id'); // a form's `id` property is its field of that name, if it has one
+      const id = at.getAttribute('id'); // a form's `id` property may be its field with that name
       if (id) {
         parts.unshift(`${localName}#${CSS.escape(id)}`);
         break;
@@ -41,7 +41,7 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
     return parts.join(' > ');
   }
 
-  /** Frameworks copy what is typed into the value attribute, and a password must not end up in a comment. */
+  /** Frameworks copy typed text to the value attribute, and a password must not get into a comment. */
   function htmlOf(element: Element): string {
     const copy = document.implementation.createHTMLDocument().importNode(element, true);
     for (const field of [copy, ...copy.querySelectorAll('input')])
@@ -63,7 +63,7 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
     };
   }
 
-  // A frame swallows what happens over it, so all of them become transparent to the mouse meanwhile.
+  // A frame would take the mouse events over it, so all frames are made transparent to the mouse meanwhile.
   const frames = document.querySelectorAll('iframe:not([inert])');
   for (const frame of frames) frame.setAttribute('inert', '');
 
@@ -86,7 +86,7 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
       event.preventDefault();
       event.stopImmediatePropagation();
     }
-    // An agent's clicks are synthetic, and go on to the page.
+    // The clicks of agents are synthetic, and still reach the page.
     function on<Name extends keyof WindowEventMap>(name: Name, take: (event: WindowEventMap[Name]) => void) {
       addEventListener(name, event => event.isTrusted && take(event), { capture: true, signal: listening.signal });
     }
@@ -100,7 +100,7 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
     for (const name of ['pointerdown', 'mousedown', 'mouseup'] as const) on(name, swallow);
     on('pointerup', event => {
       swallow(event);
-      // No click follows on a disabled control, which may also hold the element or lie in its shadow.
+      // A disabled control causes no click. It may also contain the element, or have it in its shadow.
       const isDisabled = event.composedPath().some(at => at instanceof Element && at.matches(':disabled:not(fieldset)'));
       if (event.button === 0 && isDisabled) end(current ?? event.target);
     });
@@ -120,7 +120,7 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
 export const PICK_ELEMENT_SCRIPT = `(${pickElement.toString()})(${PICKED_HTML_MAX})`;
 export const CANCEL_PICK_SCRIPT = 'window.__qvPickCancel?.()';
 
-/** The page can make the script answer anything. */
+/** The page can make the script return anything. */
 export function sanitizePickedElement(value: unknown): PickedElement | null {
   const { tag, selector, html, url, truncated, width, height } = recordOf(value);
   if (typeof tag !== 'string' || typeof selector !== 'string' || typeof html !== 'string' || typeof url !== 'string') return null;

@@ -37,7 +37,7 @@ export function useElementPicker(view: RefObject<ViewElement | null>) {
     return () => removeEventListener('keydown', listener, true);
   }, [picking]);
 
-  /** An element that was picked meanwhile stays. */
+  /** Keeps an element that was picked meanwhile. */
   const dismiss = (element: PickedElement) => setPicked(now => (now === element ? null : now));
 
   return { picking, picked, start: () => void start(), cancel, dismiss };

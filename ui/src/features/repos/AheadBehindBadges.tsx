@@ -6,12 +6,12 @@ import { AT_LAST_FETCH, commits } from './current-branch.js';
 interface AheadBehindBadgesProps {
   ahead: number | null;
   behind: number | null;
-  /** What the commits are counted against. */
+  /** The branch with which the commits are compared. */
   base: string | null;
-  /** Stands in place of counts that are unknown. */
+  /** The text if the numbers are unknown. */
   none: string;
   compact?: boolean;
-  /** Origin could not be asked, so that equal counts are no good news. */
+  /** Origin could not be asked, so equal branches may be out of date. */
   stale: boolean;
 }
 

@@ -17,7 +17,7 @@ import { PullRequestChip } from './PullRequestChip.js';
 const FIRST_ROWS = 8;
 const NAMED_ORIGIN_BRANCHES = 5;
 
-/** In a narrow pane a row wraps instead, and each cell carries its own label. */
+/** In a narrow pane, rows wrap, and each cell has its own label. */
 const columns = 'items-center gap-x-3 px-3 @min-[560px]:grid @min-[560px]:grid-cols-[minmax(0,1fr)_96px_96px_84px]';
 const nothing = <span className="text-muted-foreground">-</span>;
 

@@ -128,7 +128,7 @@ export function NextStepsSection({ overview }: { overview: RepoOverview }) {
   const groups = useMemo(() => groupNextSteps(overview), [overview]);
   const [expanded, setExpanded] = useState(false);
   const heading = { title: 'Next steps', icon: <ListChecks /> };
-  if (groups.length === 0 && (overview.current.treeError || overview.branchesError)) return null; // there may well be something to do
+  if (groups.length === 0 && (overview.current.treeError || overview.branchesError)) return null; // there may be something to do
   if (groups.length === 0)
     return (
       <SectionCard {...heading}>

@@ -46,7 +46,7 @@ function Overview({ overview, now }: { overview: RepoOverview; now: number }) {
   );
 }
 
-/** Where each linked repository stands against origin and GitHub, and what to do next. It changes nothing in them. */
+/** How each linked repository compares with origin and GitHub, and what to do next. It changes nothing in the repositories. */
 export function RepoSyncView() {
   const { repos, reposError, reposLoading, reloadRepos, selected, select, overview, loading, error, refresh } = useRepoSync();
   const now = useNow(CLOCK_MS);

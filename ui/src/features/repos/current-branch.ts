@@ -1,10 +1,10 @@
-// The checked-out branch in a word, and in a few sentences.
+// The state of the checked-out branch in one word, and in a few sentences.
 import { counted } from '#contract/counted.js';
 import type { CurrentBranchState, RepoOverview, WorkingTreeCounts } from '#contract/reposync.js';
 
 type Standing = Pick<RepoOverview, 'current' | 'defaultBranch' | 'fetchError'>;
 
-/** Ends every claim to be in step with an origin that could not be asked now. */
+/** The end of each statement that a branch is up to date, if origin could not be asked. */
 export const AT_LAST_FETCH = ' at the last fetch';
 
 export const commits = (count: number): string => counted(count, 'commit');

@@ -49,7 +49,7 @@ test('steps are grouped by kind, the most urgent first, each with its command', 
 
 test.each<[SuggestionCode, string, Parameters<typeof stepsFor>[1], string]>([
   ['pull', 'cart', {}, 'git pull --ff-only'],
-  // What was committed on both sides is merged, after which the push succeeds.
+  // With commits on both sides, there has to be a merge before the push can succeed.
   ['pull', 'cart', { ahead: 1 }, 'git pull --no-rebase'],
   ['pull', 'fix', { worktree: '/shop-fix' }, 'git -C /shop-fix pull --no-rebase'],
   ['update-main', 'main', { worktree: '/shop-main' }, 'git -C /shop-main pull --no-rebase'],

@@ -1,4 +1,4 @@
-// Groups Git Sync's suggestions by kind, and gives each the command that carries it out.
+// Groups Git Sync's suggestions by kind, with the command for each.
 import type { BranchRow, RepoOverview, SuggestionCode, SyncSuggestion } from '#contract/reposync.js';
 import type { Tone } from '../../kit/tone.js';
 import { commits } from './current-branch.js';
@@ -15,7 +15,7 @@ const STEP_ORDER: SuggestionCode[] = [
   'delete-branch',
 ];
 
-/** Git allows names such as "a;b" and "$(id)", which a shell would run, and "+main", which would push by force. */
+/** Git allows names such as "a;b" and "$(id)", which a shell would execute, and "+main", which would push by force. */
 const HARMLESS_NAME = /^(?![+-])[\p{L}\p{N}._/+@-]+$/u;
 
 type Advice = Pick<RepoOverview, 'suggestions' | 'branches' | 'current' | 'defaultBranch'>;
@@ -23,7 +23,7 @@ type Advice = Pick<RepoOverview, 'suggestions' | 'branches' | 'current' | 'defau
 export interface NextStepItem {
   suggestion: SyncSuggestion;
   branch: BranchRow | null;
-  /** What the item says of itself in a group of several. */
+  /** The item's own text in a group of several items. */
   detail: string;
   command: string | null;
 }
@@ -34,21 +34,21 @@ export interface NextStepGroup {
   tone: Tone;
   title: string;
   description: string;
-  /** Does what the commands of all items do. */
+  /** One command that does the same as those of all items. */
   groupCommand: string | null;
 }
 
-/** The command, unless one of the names in it is unsafe to paste. */
+/** The command, unless a name in it would be unsafe to paste. */
 const ifHarmless = (command: string, ...names: string[]): string | null =>
   names.every(name => HARMLESS_NAME.test(name)) ? command : null;
 
-/** Only for a branch whose upstream has its own name. */
+/** Null for a branch whose upstream has another name. */
 function pushCommand({ name, upstream }: BranchRow): string | null {
   const [remote = '', ...path] = upstream?.split('/') ?? [];
   return path.join('/') === name ? ifHarmless(`git push ${remote} ${name}`, remote, name) : null;
 }
 
-/** Another branch is merged where it is checked out, as a task's in its worktree. */
+/** Another branch is merged in the folder where it is checked out, such as a task's worktree. */
 const pullElsewhere = ({ worktree }: BranchRow): string | null =>
   worktree && ifHarmless(`git -C ${worktree} pull --no-rebase`, worktree);
 
@@ -56,8 +56,8 @@ const deleteCommand = (names: string[]) => ifHarmless(`git branch -d ${names.joi
 
 function stepCommand({ code, branch }: SyncSuggestion, row: BranchRow | null, { current, defaultBranch }: Advice): string | null {
   const [name, main] = [branch ?? '', defaultBranch.name];
-  const pull = current.ahead ? 'git pull --no-rebase' : 'git pull --ff-only'; // without new commits here, nothing is to be merged
-  // A branch made from origin's default branch follows it: unless both names are given, git refuses the push, or pushes there.
+  const pull = current.ahead ? 'git pull --no-rebase' : 'git pull --ff-only'; // without new commits here, there is nothing to merge
+  // A branch from origin's default branch follows that one. Unless both names are given, git refuses the push, or pushes there.
   const followsMain = name !== main && current.upstream === `origin/${main}`;
   const push = followsMain ? ifHarmless(`git push -u origin ${name}:${name}`, name) : 'git push';
   const commands: Record<SuggestionCode, string | null> = {
@@ -65,7 +65,7 @@ function stepCommand({ code, branch }: SyncSuggestion, row: BranchRow | null, { 
     uncommitted: 'git status',
     pull: name === current.branch ? pull : row && pullElsewhere(row),
     'merge-main': ifHarmless(`git merge origin/${main}`, main),
-    // Git fetches into no branch that is checked out.
+    // Git does not fetch into a branch that is checked out.
     'update-main': row?.worktree ? pullElsewhere(row) : ifHarmless(`git fetch origin ${main}:${main}`, main),
     'push-open-pr': ifHarmless(`git push -u origin ${name}`, name),
     'open-pr': ifHarmless(`gh pr create --base ${main}`, main),

@@ -4,7 +4,7 @@ import { readStored, writeStored } from '../../stores/stored-values.js';
 
 const PROJECT_KEY = 'qv.repoSync.project';
 
-/** The linked repositories, read again whenever the tab comes to the front. Null until the first answer. */
+/** The linked repositories. They are read again whenever the tab comes to the front. Null until the first answer. */
 function useLinkedRepos() {
   const { value, error, loading, reload } = useAnswerInSight(() => window.qv.repoSync.repos(), [], { freshFor: 0 });
   return { repos: error ? [] : (value ?? null), reposError: error, reposLoading: loading, reloadRepos: reload };
@@ -20,7 +20,7 @@ export function useRepoSync() {
     if (fallback !== selected) setSelected(fallback);
   }
 
-  // A project can be linked to another repository while this tab is open.
+  // A project may be linked to another repository while this tab is open.
   const root = linked.repos?.find(repo => repo.projectKey === selected)?.root;
   const fetchNext = useRef(false);
   useEffect(() => {
@@ -42,7 +42,7 @@ export function useRepoSync() {
       writeStored(PROJECT_KEY, projectKey);
       setSelected(projectKey);
     },
-    /** Fetches first. Without that, the main process answers what it built last. */
+    /** Fetches first. Otherwise the main process would return its last overview. */
     refresh() {
       fetchNext.current = true;
       answer.reload();

@@ -13,7 +13,7 @@ export function AccountSection() {
   const { value: profile } = useAnswer(fetchMyProfile, []);
   const [signingOut, save] = useSaving();
   const email = profile?.email;
-  const name = profile ? fullNameOf({ ...profile, email: '' }) : ''; // the e-mail stands below it already
+  const name = profile ? fullNameOf({ ...profile, email: '' }) : ''; // the e-mail is shown below
   const [letter = '?'] = name || email || '';
   const person = (
     <div className="flex items-center gap-2.5 py-1">

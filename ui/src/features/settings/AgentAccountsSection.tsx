@@ -15,7 +15,7 @@ import { AgentLabel } from './AgentLabel.js';
 import { accountFormError } from './form-errors.js';
 
 type Kind = AgentAccount['kind'];
-/** What each agent calls the folder of a login. */
+/** Each agent's own name for the folder of a login. */
 const FOLDER_WORDS: Record<Kind, string> = { claude: 'config folder', codex: 'home folder' };
 
 async function removeAccount({ id, label }: AgentAccount): Promise<void> {

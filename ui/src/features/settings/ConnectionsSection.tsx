@@ -21,10 +21,10 @@ export function ConnectionsSection({ serverUrl }: { serverUrl: string | undefine
   const trouble = status.value?.trouble;
   const isConnected = v4 !== undefined || trouble !== undefined;
   const [desktopEmail, v4Email] = [profile?.email, v4?.user?.email];
-  // The main process reloads the page when the connection has changed, unless the user wants running work to go on.
+  // When the connection has changed, the main process reloads the page, unless the user wants running work to continue.
   async function switchV4(): Promise<void> {
     if (isConnected) await save(() => window.qv.liveSignOut());
-    // A click on the app hides v4's login page behind it. Then "Connect" brings it back, so it waits for no answer.
+    // A click on the app hides v4's login window. "Connect" then brings it back to the front, so the button never waits.
     else await saveWithToast(connectV4);
     status.reload();
   }

@@ -24,7 +24,7 @@ async function checkForUpdates(): Promise<void> {
 
 interface GeneralSectionProps {
   settings: SettingsSnapshot | undefined;
-  /** Told what was saved: the snapshot outlives this section. */
+  /** Called with the saved value, since the settings' data outlives this section. */
   onNotifications: (on: boolean) => void;
 }
 

@@ -25,7 +25,7 @@ export function SettingsView({ section, onSection }: SettingsViewProps) {
   const shown = SETTINGS_SECTIONS.find(({ id }) => id === section) ?? SETTINGS_SECTIONS[0];
   const { value: settings, reload, patch } = useAnswer(() => window.qv.settings(), []);
   useEffect(() => window.qv.onAgentTracking(reload), [reload]);
-  // A narrow pane has room for the list or for a section. Another screen that asks for a section ends the list's turn.
+  // A narrow pane has room only for the list or a section. If another screen asks for a section, the list is closed.
   const [listShownOn, setListShownOn] = useState<SettingsSection | null>(null);
   const showNotifications = (notifications: boolean) => patch(known => ({ ...known, notifications }));
 

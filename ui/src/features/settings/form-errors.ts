@@ -1,9 +1,9 @@
-// What the forms of the settings refuse before anything is sent. Each function gives one sentence, or null.
+// Checks the forms of the settings before anything is sent. Each function returns one sentence for the user, or null.
 import type { AccountLimits } from '#contract/accounts.js';
 import { WIKI_PAGE_LIMIT_MAX, WIKI_PAGE_LIMIT_MIN, validWikiPageLimit } from '#contract/settings.js';
 import type { AgentProfile, AgentProfileLimits } from '../../api/agent-board-records.js';
 
-/** `count` is that of the saved accounts of all kinds. */
+/** `count` is the number of saved accounts of all kinds. */
 export function accountFormError(label: string, count: number, { maxAccounts, maxLabel }: AccountLimits): string | null {
   if (count >= maxAccounts) return `You can add at most ${maxAccounts} accounts.`;
   if (!label.trim()) return 'Give the account a label first.';
@@ -15,11 +15,11 @@ export const WIKI_LIMIT_RANGE = `${WIKI_PAGE_LIMIT_MIN.toLocaleString()} to ${WI
 export const wikiLimitError = (text: string): string | null =>
   validWikiPageLimit(text) ? null : `Enter a whole number from ${WIKI_LIMIT_RANGE}.`;
 
-/** Stands for the CLI of an agent that is only tracked. */
+/** Used instead of the tool for an agent that is only tracked. */
 export const NO_CLI = 'none';
 
 export interface AgentProfileForm {
-  /** Null for a new one. */
+  /** Null for a new profile. */
   profile: AgentProfile | null;
   name: string;
   cli: string;

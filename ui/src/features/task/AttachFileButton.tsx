@@ -11,7 +11,7 @@ import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 export interface AttachFileButtonProps {
   taskId: number;
   source: Source;
-  /** Gets the task's files, the new one among them. */
+  /** Called with the task's files, including the new one. */
   onUploaded: (files: TaskFile[]) => void;
 }
 
@@ -24,7 +24,7 @@ export function AttachFileButton({ taskId, source, onUploaded }: AttachFileButto
       onUploaded(await uploadTaskAttachment({ taskId, source }, file, file.name));
       toast.success(`Attached ${file.name}`);
     });
-    // The task may be open in another pane. And where the answer was lost, the file may have arrived.
+    // The task may be open in another pane. If the answer was lost, the file may have arrived nevertheless.
     notifyTaskUpdated(taskId, source);
     setAttaching(false);
   };
@@ -36,7 +36,7 @@ export function AttachFileButton({ taskId, source, onUploaded }: AttachFileButto
         hidden
         onChange={event => {
           const file = event.target.files?.[0];
-          event.target.value = ''; // or the same file could not be picked again
+          event.target.value = ''; // otherwise the same file could not be picked again
           if (file) void attach(file);
         }}
       />

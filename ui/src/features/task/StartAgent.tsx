@@ -10,7 +10,7 @@ import type { TaskDetail } from '../../api/task-detail.js';
 import { taskStartKey, useIsStarting } from '../agent-work/index.js';
 import { useAgentStarts } from './use-agent-starts.js';
 
-/** Starts the task's own agent with one click, or another one from a list. */
+/** Starts the task's own agent with one click, or another agent from a list. */
 export function StartAgent({ task }: { task: TaskDetail }) {
   const [open, setOpen] = useState(false);
   const { own, sections } = useAgentStarts(task);

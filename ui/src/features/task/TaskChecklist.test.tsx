@@ -30,7 +30,7 @@ test('changes are sent in turn; what was ticked stays so, and what the server re
       <TaskChecklist taskId={4} source="v4" checklist={checklist} onChange={onChange} />
     </KitProvider>,
   );
-  expect(screen.queryByText('Before')).toBeNull(); // one group needs no heading
+  expect(screen.queryByText('Before')).toBeNull(); // a single group needs no heading
 
   fireEvent.click(screen.getByRole('checkbox', { name: 'Complete Plan' }));
   fireEvent.click(screen.getByRole('checkbox', { name: 'Complete Build' }));
@@ -40,7 +40,7 @@ test('changes are sent in turn; what was ticked stays so, and what the server re
       { method: 'PATCH', path: '/scrum/api/tasks/4/checklist-items/1', source: 'v4' },
     ]),
   );
-  // A colleague had ticked it already, so the first request has unticked it.
+  // A colleague had ticked it already, so the first request has removed the tick.
   await sent[0]!.answer({ ok: true, status: 200, data: { success: true, data: checklist } });
   await vi.waitFor(() => expect(sent[1]?.request.path).toBe('/scrum/api/tasks/4/checklist-items/2'));
   await sent[1]!.answer({ ok: true, status: 200, data: { success: true, data: finished } });

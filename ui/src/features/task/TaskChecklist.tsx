@@ -36,7 +36,7 @@ interface NewItemProps {
   onAdd: (title: string) => Promise<unknown>;
 }
 
-/** Stands alone, so that typing does not draw hundreds of items anew. */
+/** A separate component, so that typing does not render hundreds of items. */
 function NewItem({ draftKey, onAdd }: NewItemProps) {
   const field = useRef<HTMLInputElement>(null);
   const { value, setValue, add, unsaved, isUnsure } = useEntries(draftKey, '', onAdd);
@@ -48,7 +48,7 @@ function NewItem({ draftKey, onAdd }: NewItemProps) {
       toast.error(`Keep checklist items under ${MAX_CHECKLIST_ITEM_LENGTH} characters.`);
       return;
     }
-    field.current!.focus(); // the button is disabled once the field is empty, and would lose the focus
+    field.current!.focus(); // the button is disabled when the field is empty, and would lose the focus
     add();
   };
   return (
@@ -71,11 +71,11 @@ function NewItem({ draftKey, onAdd }: NewItemProps) {
 }
 
 export function TaskChecklist({ taskId, source, checklist, readOnly = false, onChange }: TaskChecklistProps) {
-  /** The items that are being changed, or wait for their turn. */
+  /** The items that are being changed, or are waiting for that. */
   const [busy, setBusy] = useState<readonly number[]>([]);
   const lastChange = useRef<Promise<unknown>>(Promise.resolve());
 
-  /** Changes are sent one at a time: each answer is the whole checklist, and an older one must not arrive last. */
+  /** Changes are sent one after the other: each answer is the whole checklist, so an older one must not come last. */
   const send = (method: string, subpath = '', body?: object): Promise<TaskChecklistData> => {
     const change = lastChange.current.then(async () => {
       const path = `/scrum/api/tasks/${taskId}/checklist-items${subpath}`;
@@ -104,7 +104,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
   const { total, done, groups } = checklist;
   const named = groups.length > 1 && groups.some(({ items }) => items.length > 0);
   const settled = useSettled(groups);
-  /** A deleted item leaves a gap until the user is done, or the next one would lie under the next click. */
+  /** A deleted item leaves a gap until the user is done. Otherwise the next click would hit the next item. */
   const rowsOf = ({ id, items }: (typeof groups)[number]) => {
     const rows = new Map(settled.find(group => group.id === id)?.items.map(item => [item.id, { ...item, isGone: true }]));
     for (const item of items) rows.set(item.id, { ...item, isGone: false });
@@ -129,7 +129,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
             {rowsOf(group).map(({ id, label, is_completed, isGone }) => (
               <li key={id} className={cx('group flex items-start rounded-md px-1 hover:bg-hover', isGone && 'invisible')}>
                 <span className="relative mt-[7px] mr-2 flex">
-                  {/* The checkbox stays mounted under the spinner, or it would lose the focus. */}
+                  {/* The checkbox stays mounted under the spinner, as it would otherwise lose the focus. */}
                   <Checkbox
                     aria-label={`Complete ${label}`}
                     checked={is_completed}

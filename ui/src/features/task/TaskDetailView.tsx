@@ -38,7 +38,7 @@ function Files({ task, onTaskPatched }: { task: TaskDetail; onTaskPatched: Patch
   );
 }
 
-/** The server sends no more files than fit on its page, and says how many there are. */
+/** The server sends only the files that fit on its page, and their total number. */
 const fileCount = ({ files, filesTotal }: TaskDetail) => Math.max(files.length, filesTotal);
 
 const Counted = ({ count, children }: { count: number; children: ReactNode }) => (
@@ -51,7 +51,7 @@ const Counted = ({ count, children }: { count: number; children: ReactNode }) =>
 export interface TaskDetailViewProps {
   taskId: number;
   source: Source;
-  /** Called with the task when it has loaded, and after each change of it. */
+  /** Called with the task when it has been loaded, and after each change. */
   onLoaded: (task: TaskDetail) => void;
 }
 
@@ -62,7 +62,7 @@ export function TaskDetailView({ taskId, source, onLoaded }: TaskDetailViewProps
     if (loaded) onLoaded(loaded);
   }, [loaded, onLoaded]);
   const [tab, setTab] = useState('overview');
-  /** A panel that was opened stays mounted while it is hidden, so that a half-written comment is kept. */
+  /** A panel stays mounted after it was opened, so that an unfinished comment is kept. */
   const [opened, setOpened] = useState([tab]);
   const show = (next: string) => {
     setTab(next);

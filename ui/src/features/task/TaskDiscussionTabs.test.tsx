@@ -19,7 +19,7 @@ test('a comment is shown as what it was written in, and nothing in it can run', 
       ]}
     />,
   );
-  // Initials wait until it is clear that there is no photo.
+  // Initials are shown only once it is certain that there is no photo.
   const patient = { timeout: 20_000 };
   await screen.findAllByText('AL', {}, patient);
   await screen.findByText('?', {}, patient);

@@ -35,7 +35,7 @@ const PersonAvatar = ({ person, source, ...props }: { person: Person; source: So
   />
 );
 
-/** Memoised, because each key in the comment box renders the list. */
+/** Memoised, since the list renders at each key press in the comment box. */
 const Comment = memo(function Comment({ comment, source }: { comment: TaskComment; source: Source }) {
   const { author_name: first, author_last_name: last, author_photo: photo, body } = comment;
   const person = { first, last, photo };
@@ -65,7 +65,7 @@ export function TaskCommentList({ taskId, source, comments, onCommentPosted }: T
   const area = useRef<HTMLTextAreaElement>(null);
   const post = () => {
     if (!text.trim()) return;
-    area.current!.focus(); // the button is disabled once the field is empty, and would lose the focus
+    area.current!.focus(); // the button is disabled when the field is empty, and would lose the focus
     void send(async comment => onCommentPosted(await addTaskComment(taskId, comment.trim(), source)));
   };
   return (

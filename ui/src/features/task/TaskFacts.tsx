@@ -1,4 +1,4 @@
-// The key facts of a task, as tiles.
+// The most important facts about a task, as tiles.
 import { CalendarDays, Clock, ListChecks, MonitorPlay, Target } from 'lucide-react';
 import { taskKeyOf } from '#contract/task.js';
 import { formatDuration } from '../../api/task-fields.js';

@@ -35,7 +35,7 @@ export interface TaskFileRowProps {
   file: TaskFile;
   source: Source;
   compact?: boolean;
-  /** The task's key, for the title of the file's preview. */
+  /** The task's key, for the title of the preview. */
   taskKey: string;
 }
 
@@ -58,7 +58,7 @@ export function TaskFileRow({ file, source, compact = false, taskKey }: TaskFile
   const kind = external ? null : previewKindOf(name);
   const tooLarge = (size ?? 0) > PREVIEW_MAX_BYTES;
   async function open(): Promise<void> {
-    if (opening) return; // it would ask a second time where to save the file
+    if (opening) return; // otherwise the user would be asked twice where to save the file
     setOpening(true);
     await openOrDownloadTaskFile(file, source).catch((e: unknown) => toast.error(sentenceOf(e)));
     setOpening(false);

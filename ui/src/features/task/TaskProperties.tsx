@@ -18,7 +18,7 @@ import { saveTaskEdit } from '../../shared/tasks/save-task-edit.js';
 import { projectMembers } from './project-members.js';
 import { formatShortDate } from './task-dates.js';
 
-/** What the fields offer. A list that fails leaves its field without choices, and the others work. */
+/** The choices in the fields. If a list cannot be loaded, only its own field has no choices. */
 function useProjectLists(projectId: number, source: Source) {
   const about = [projectId, source];
   const assignees = useAnswerInSight(() => projectMembers(projectId, source), about, { keptAs: 'members' });
@@ -46,14 +46,14 @@ const layouts = {
 };
 
 const PropertyRow = ({ label, children }: { label: string; children: ReactNode }) => (
-  // Where there is no room beside it, the label stands above the field.
+  // If there is no room beside it, the label is above the field.
   <div className="flex min-h-8 min-w-0 items-center @max-[210px]:block @max-[210px]:pt-2">
     <dt className="w-[5.75rem] flex-none text-muted-foreground @max-[210px]:text-sm">{label}</dt>
     <dd className="-mr-2 max-w-80 min-w-0 flex-1 @max-[210px]:-ml-2">{children}</dd>
   </div>
 );
 
-/** In line with the text of the fields. */
+/** A value that cannot be changed, in line with the text of the fields. */
 const Fixed = ({ children }: { children: ReactNode }) => <span className="block px-[9px]">{children}</span>;
 
 const selectValue = (value: unknown) => (value === null || value === undefined || value === '' ? null : String(value));
@@ -68,7 +68,7 @@ interface ChoicesProps extends FieldsProps, Pick<TaskPropertiesProps, 'statuses'
   lists: ReturnType<typeof useProjectLists>;
 }
 
-/** The fields that take one of the project's own values. */
+/** The fields with values from the project. */
 function Choices({ task, save, statuses, lists: { assignees, types = [], sprints = [] } }: ChoicesProps) {
   const openSprints = sprints.filter(sprint => !sprint.completed_date);
   return (
@@ -147,7 +147,7 @@ const Agent = ({ task }: { task: TaskDetail }) =>
     <AgentField taskId={task.id} taskUniqId={task.uniq_id} source={task.source} />
   );
 
-/** The fields that take a day or a number. */
+/** The fields for a date or a number. */
 const Amounts = ({ task, save }: FieldsProps) => (
   <>
     <PropertyRow label="Due date">
@@ -202,13 +202,13 @@ const ReadOnly = ({ labels, dt_created, last_updated_at }: TaskDetail) => (
 
 export interface TaskPropertiesProps {
   task: TaskDetail;
-  /** Of the task's project; may be empty. */
+  /** The statuses of the task's project; may be empty. */
   statuses: readonly TaskStatus[];
   onTaskPatched: PatchTask;
   variant?: keyof typeof layouts;
 }
 
-/** Every field of a task that stands beside its text. Each edit is saved at once, on its own. */
+/** All fields of a task except its texts. Each change is saved at once. */
 export function TaskProperties({ task, statuses, onTaskPatched, variant = 'panel' }: TaskPropertiesProps) {
   const lists = useProjectLists(task.project.id, task.source);
   const save = (edit: TaskEdit) => saveTaskEdit(task.id, task.source, edit, onTaskPatched);

@@ -12,7 +12,7 @@ interface Props {
   onOpen: (subtask: Subtask) => void;
 }
 
-/** Nothing for a task without subtasks. */
+/** Renders nothing for a task without subtasks. */
 export const TaskSubtasks = ({ subtasks, statuses, onOpen }: Props) =>
   subtasks.length > 0 && (
     <SectionCard title="Subtasks" icon={<ListTree />} count={subtasks.length}>

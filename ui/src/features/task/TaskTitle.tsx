@@ -12,7 +12,7 @@ interface Props {
   className: string;
 }
 
-/** The heading of a task, which is changed in place. */
+/** The heading of a task, which can be edited in place. */
 export function TaskTitle({ task, onTaskPatched, className }: Props) {
   const { id, title, source } = task;
   return (
@@ -25,7 +25,7 @@ export function TaskTitle({ task, onTaskPatched, className }: Props) {
         validate={checkTaskTitle}
         onSave={text => saveTaskEdit(id, source, taskEdits.title(text), onTaskPatched)}
         wrap
-        // The negative margin aligns the field's text, not its border, with the text around it.
+        // The negative margin aligns the field's text, not its border, with other text.
         className={cx('-ml-[9px] w-[calc(100%+18px)]! font-semibold text-balance', className)}
         inputClassName={cx('font-semibold', className)}
       />

@@ -10,7 +10,7 @@ test('how long until a task is due', () => {
   expect(due(null)).toEqual(['No due date', 'Set one in Details', false]);
   expect(due('2026-03-28')).toEqual(['Mar 28, 2026', 'Due today', false]);
   expect(due('2026-03-29T00:00:00Z')).toEqual(['Mar 29, 2026', '1 day left', false]);
-  expect(due('2026-03-31')).toEqual(['Mar 31, 2026', '3 days left', false]); // over the change to summer time
+  expect(due('2026-03-31')).toEqual(['Mar 31, 2026', '3 days left', false]); // across the change to summer time
   expect(due('2026-03-27')).toEqual(['Mar 27, 2026', '1 day overdue', true]);
   expect(due('2026-03-26')).toEqual(['Mar 26, 2026', '2 days overdue', true]);
   expect(due('2026-03-26', 3)).toEqual(['Mar 26, 2026', 'Task closed', false]);

@@ -5,13 +5,13 @@ import { daysBetween, localDay, parseServerTime, today } from '../../shared/form
 import { formatMoment } from '../../shared/format/format-time.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 
-/** The day of a server's time; "-" for none. */
+/** The date of a server's time; "-" if there is none. */
 export function formatShortDate(value: string | null | undefined): string {
   const time = parseServerTime(value);
   return time === null ? '-' : formatDate(time);
 }
 
-/** "Jun 18, 10:30 AM"; empty for none. */
+/** Returns, for example, "Jun 18, 10:30 AM"; empty if there is no time. */
 export function formatCommentTime(value: string | null | undefined): string {
   const time = parseServerTime(value);
   return time === null ? '' : formatMoment(time);

@@ -18,7 +18,7 @@ const tool = (id: string, name: string, installed: boolean) => ({
   vendor: `${name} Inc.`,
 });
 
-/** Tasks 1 and 2 are for an agent whose tool is here, 3 for another one; the user may not change task 2. */
+/** The agents of tasks 1 and 2 can run here, that of task 3 cannot. The user may not change task 2. */
 const agents = { 1: profile(7, 'Coder', 'claude'), 2: profile(7, 'Coder', 'claude'), 3: profile(8, 'Reader', 'gemini') };
 const answers: Record<string, unknown> = {
   'task-agents': agents,

@@ -11,7 +11,7 @@ import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent, useTaskAgents } from
 import { agentEntry, missingAgents, workspaceEntry } from '../../shared/agents/tool-entries.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 
-/** Everything that can be started on a task, and the task's own agent when it is ready to go. */
+/** Everything that can be started on a task, and the task's own agent if it is ready. */
 export function useAgentStarts(task: TaskDetail) {
   const tools = useTools();
   const { agents = [], workspaces = [] } = tools ?? {};
@@ -19,7 +19,7 @@ export function useAgentStarts(task: TaskDetail) {
   const agent = useTaskAgents([task.id], task.source).get(task.id);
   const mayStart = useCanEditTaskAgent(task.id, task.source);
 
-  // An agent that only worked on the task, without being assigned, is not its own agent.
+  // An agent that has worked on the task without being assigned to it is not the task's own.
   const own = agent?.assigned === false ? undefined : profiles.find(({ id }) => id === agent?.id);
   const installed = agents.filter(agent => agent.installed);
   const ready = installed.some(({ id }) => id === own?.cli);

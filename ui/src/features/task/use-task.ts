@@ -8,8 +8,8 @@ import { fetchStatuses, fetchTaskDetail, type TaskStatus } from '../../api/tasks
 const NO_STATUSES: readonly TaskStatus[] = [];
 
 /**
- * The one copy of a task that all panels of its tab show, read again whenever any part of the app has changed it.
- * After a failure the last copy stays.
+ * The single copy of a task that all panels of its tab show. It is loaded again whenever a part of the app has changed the task.
+ * After a failure, the last copy stays.
  */
 export function useTask(taskId: number, source: Source) {
   const detail = useAnswerInSight(() => fetchTaskDetail(taskId, source), [taskId, source], {
@@ -28,7 +28,7 @@ export function useTask(taskId: number, source: Source) {
   };
   const patch = useCallback<PatchTask>(fields => change(old => ({ ...old, ...fields })), [change]);
   const addComment = useCallback(
-    // A reload may have brought the comment already.
+    // The comment may be there already, after a reload.
     (comment: TaskComment) =>
       change(old => ({ ...old, comments: [...old.comments.filter(({ id }) => id !== comment.id), comment] })),
     [change],

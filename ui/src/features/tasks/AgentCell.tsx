@@ -6,7 +6,7 @@ import { profileIconId } from '../../shared/agents/agent-icons.js';
 
 export interface AgentCellProps {
   agent: TaskAgent | null | undefined;
-  /** The tooltip of an agent that worked on the task without being assigned to it. */
+  /** The tooltip for an agent that has worked on the task without being assigned to it. */
   hint: string;
 }
 

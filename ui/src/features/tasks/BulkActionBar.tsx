@@ -24,28 +24,28 @@ export interface BulkActionBarProps extends Pick<BacklogPage, 'statuses' | 'memb
   tasks: readonly BacklogTask[];
   actions: Pick<TaskActions, 'onSelect' | 'onSelectOnly'>;
   onChanged: () => void;
-  /** Takes the focus when the bar goes. */
+  /** Gets the focus when the bar disappears. */
   list: RefObject<HTMLElement | null>;
 }
 
-/** The entry that takes the value away: "Unassigned", "Backlog". */
+/** The choice that removes the value: "Unassigned", "Backlog". */
 const NONE = 'none';
 const idOf = (value: string) => (value === NONE ? null : Number(value));
 const taskWord = (count: number) => (count === 1 ? 'task' : 'tasks');
 
 const isSubtask = ({ parent_task_id }: BacklogTask): boolean => (parent_task_id ?? 0) > 0;
 
-/** A row that was ticked at the lower edge of the list stays in sight. */
+/** Keeps a ticked row visible that is at the lower edge of the list. */
 function liftAbove(bar: HTMLElement, rows: HTMLElement): void {
   const row = rows.querySelector('[data-active]');
   const covered = row ? row.getBoundingClientRect().bottom - rows.getBoundingClientRect().bottom : 0;
   if (covered > 0 && covered <= bar.offsetHeight) rows.scrollTop += covered;
 }
 
-/** It takes its room below the list, so that the rows stay under the pointer and the first one in sight. */
+/** The bar takes its room at the bottom of the list, so that no row moves under the pointer. */
 export function BulkActionBar({ source, tasks, statuses, members, sprints, actions, onChanged, list }: BulkActionBarProps) {
   const [running, setRunning] = useState(false);
-  /** The tasks that the user is asked about. Further ticks can arrive with the list meanwhile. */
+  /** The tasks about which the user is asked. Meanwhile, others may be ticked. */
   const [asked, setAsked] = useState<readonly number[]>([]);
   const bar = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -70,7 +70,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, actio
       onChanged();
       if (failed[0]) toast.error(`${failed.length} of ${ids.length} failed: ${failed[0].error}`);
       else toast.success(`${counted(ids.length, 'task')} ${verb}`);
-      // What was ticked meanwhile stays ticked, as does what has failed.
+      // Tasks that were ticked meanwhile stay so, and so do those that have failed.
       actions.onSelect(
         tasks.filter(({ id }) => !failedIds.includes(id)),
         false,
@@ -79,7 +79,7 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, actio
       toast.error((e instanceof Error && sentenceOf(e)) || 'Could not update the selected tasks');
     }
     setRunning(false);
-    focusIfLost(bar.current); // the control that was used had been disabled
+    focusIfLost(bar.current); // the last used control was disabled
   }
 
   const setStatus = (value: string) => {

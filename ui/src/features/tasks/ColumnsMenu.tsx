@@ -5,7 +5,7 @@ import { Menu } from '../../kit/menu.js';
 export interface ColumnsMenuProps {
   options: readonly { id: string; label: string }[];
   hidden: readonly string[];
-  /** The columns that are left out because the pane is too narrow. */
+  /** The columns that are hidden because the pane is too narrow. */
   autoHidden?: readonly string[];
   onToggle: (id: string, visible: boolean) => void;
 }
@@ -24,7 +24,7 @@ export const ColumnsMenu = ({ options, hidden, autoHidden = [], onToggle }: Colu
           checked={!hidden.includes(id)}
           hint={autoHidden.includes(id) && 'hidden to fit'}
           onCheckedChange={visible => onToggle(id, visible)}
-          onSelect={event => event.preventDefault()} // the menu stays open for the next one
+          onSelect={event => event.preventDefault()} // keeps the menu open
         >
           {label}
         </Menu.CheckItem>

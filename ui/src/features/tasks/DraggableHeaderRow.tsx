@@ -1,4 +1,4 @@
-// The header of both tables of tasks: a click sorts, a drag moves the column, and so does Shift with an arrow.
+// The header of both task tables. A click sorts; a drag, or Shift with an arrow key, moves the column.
 import type { KeyboardEvent, ReactNode } from 'react';
 import { DndContext, PointerSensor, pointerWithin, useSensor, useSensors, type DragEndEvent } from '@dnd-kit/core';
 import { restrictToHorizontalAxis } from '@dnd-kit/modifiers';
@@ -10,16 +10,16 @@ import { HeaderCell as PlainHeaderCell } from '../../kit/table.js';
 export interface HeaderCell {
   id: string;
   content: ReactNode;
-  /** In pixels; the cell without one takes the rest. */
+  /** In pixels. The cell without a width takes the rest. */
   width?: number | undefined;
-  /** Whether the column can be dragged, and others dropped on it. */
+  /** Whether the column can be moved. */
   sortable: boolean;
   onClick?: (() => void) | undefined;
   sort?: 'ascending' | 'descending' | undefined;
   className?: string | undefined;
 }
 
-/** Below that many pixels a press is a click. */
+/** If the pointer moves less than this many pixels, the press is a click. */
 const DRAG_DISTANCE = 6;
 
 interface DraggableHeaderCellProps extends HeaderCell {
@@ -47,7 +47,7 @@ function DraggableHeaderCell(props: DraggableHeaderCellProps) {
 
 export interface DraggableHeaderRowProps {
   cells: readonly HeaderCell[];
-  /** A last cell, which cannot be moved. */
+  /** The last cell, which cannot be moved. */
   trailing?: ReactNode;
   onReorder: (ids: string[]) => void;
 }
@@ -71,7 +71,7 @@ export function DraggableHeaderRow({ cells, trailing, onReorder }: DraggableHead
   return (
     <DndContext
       sensors={sensors}
-      collisionDetection={pointerWithin} // let go elsewhere, the column stays where it was
+      collisionDetection={pointerWithin} // if the column is dropped elsewhere, it does not move
       modifiers={[restrictToHorizontalAxis]}
       accessibility={{ container: document.body }}
       onDragEnd={drop}

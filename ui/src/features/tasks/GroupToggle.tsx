@@ -10,7 +10,7 @@ export interface GroupToggleProps {
   className?: string;
 }
 
-/** The heading of a group of tasks, which folds it. */
+/** The heading of a group of tasks. A click folds the group. */
 export const GroupToggle = ({ group: { label, count }, collapsed, onToggle, className }: GroupToggleProps) => (
   <button
     type="button"

@@ -1,6 +1,6 @@
 import { Button } from '../../kit/button.js';
 
-/** Hands the focus to the list when the button is removed: after the last page, or when it is scrolled away. */
+/** Passes the focus to the list when the button is removed, after the last page or by scrolling. */
 const leave = (button: HTMLButtonElement) => {
   const list = button.closest<HTMLElement>('[tabindex]');
   return () => {
@@ -8,7 +8,7 @@ const leave = (button: HTMLButtonElement) => {
   };
 };
 
-/** At the end of a group that has more tasks on the server. It keeps the focus while they come. */
+/** Shown at the end of a group that has more tasks on the server. Keeps the focus while they are loading. */
 export const LoadMoreButton = ({ loading, onClick }: { loading: boolean; onClick: () => void }) => (
   <Button
     ref={leave}

@@ -19,7 +19,7 @@ export interface MultiSelectFilterProps {
   onChange: (chosen: number[]) => void;
 }
 
-/** The arrows go from box to box, so that a long list needs no Tab key for each. */
+/** The arrow keys move between the checkboxes, so that a long list is only one stop of the Tab key. */
 function moveFocus(event: KeyboardEvent<HTMLElement>) {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   if (!step) return;

@@ -74,7 +74,7 @@ test('a change of the project starts the form afresh, but keeps a task that is o
     [11, []],
     [12, ['new task project v4 12']],
   ] as const) {
-    // A former try has got no answer.
+    // An earlier try got no answer.
     putDraft(`new task project v4 ${id}`, { value: { title: 'A long thought' }, from: {}, isSent: true });
     useSentKeys.setState({ keys });
     rerender({ ...project, id: id + 1 });

@@ -30,7 +30,7 @@ export interface NewTaskDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   project: ProjectDetail;
-  /** What the project offers; null until the server has sent it. */
+  /** The project's choices; null until the server has sent them. */
   lists: Omit<NewTaskChoices, 'agents'> | null;
   onCreated: (task: NewTask) => void;
   onOpenTask: (task: NewTask) => void;
@@ -73,7 +73,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
       action: {
         label: 'Open',
         onClick() {
-          onClose(); // the dialog would cover the task
+          onClose(); // otherwise the dialog would cover the task
           onOpenTask(task);
         },
       },
@@ -82,15 +82,15 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
   const submit = async () => {
     setFailure(null);
     setTried(problem !== null);
-    if (problem || !fields.current!.checkValidity()) return; // a date that cannot be read says so itself
+    if (problem || !fields.current!.checkValidity()) return; // the field itself reports a date that cannot be read
     if (another) {
-      add({ ...form, title: '', description: '' }); // the next one is mostly of the same kind
+      add({ ...form, title: '', description: '' }); // the next task is usually similar
       title.current?.focus();
-    } else if ((await send(create, setFailure)) && !draftOf(draftKey)) onClose(); // else the next task is being written
+    } else if ((await send(create, setFailure)) && !draftOf(draftKey)) onClose(); // otherwise the user is writing the next task
   };
-  // A form whose submit button is disabled ignores Enter, and the user would not learn what is wrong.
+  // If the submit button is disabled, a form ignores Enter, and the user would not learn what is wrong.
   const submitByKey = (event: KeyboardEvent) => {
-    if (event.defaultPrevented) return; // it has chosen from a field's list
+    if (event.defaultPrevented) return; // the key has chosen an entry in a field's list
     if (event.key !== 'Enter' || event.nativeEvent.isComposing || !(event.target instanceof HTMLInputElement)) return;
     event.preventDefault();
     void submit();
@@ -108,7 +108,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
             checked={another}
             onCheckedChange={on => {
               onAnother(on === true);
-              title.current?.focus(); // where Enter creates the task
+              title.current?.focus(); // Enter creates the task there
             }}
             className="mr-auto"
           >
@@ -156,7 +156,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
           {...(lists ?? NO_LISTS)}
         />
         <UnsureNote shown={isUnsure} what="the task" />
-        {/* Only what has failed: a row for each task on its way would move the buttons under the hand. */}
+        {/* Only failures are listed. Rows for tasks that are being created would move the buttons under the pointer. */}
         <UnsavedEntries entries={unsaved.filter(entry => !entry.isSending)} textOf={entry => entry.title} />
         {message && (
           <p role="alert" className="text-sm text-destructive">
@@ -178,15 +178,15 @@ export function NewTaskDialog({ open, onOpenChange, ...props }: NewTaskDialogPro
 }
 
 /**
- * What was typed stays when the dialog closes. A change of the current project starts the form afresh, but a task that is still
- * on its way stays, as the server may refuse it.
+ * The typed text is kept when the dialog closes. When the current project changes, the form is cleared, except for a task that is
+ * being created, since the server may refuse it.
  */
 export function useFormOfProject(project: ProjectDetail | null): void {
   const key = project && draftKeyOf(project);
   const last = useRef<string>(null);
   useEffect(() => {
     if (!key || key === last.current) return;
-    // "Create another" leaves its choices for the next task, and not for one of another day.
+    // The choices that "Create another" has left are for the next task, not for a later visit.
     if (!last.current) discardChoicesAlone(key, 'title', 'description');
     else if (!useSentKeys.getState().keys.includes(last.current)) discardDraft(last.current);
     last.current = key;

@@ -23,7 +23,7 @@ export interface NewTaskPropertiesProps extends NewTaskChoices {
 const byId = (id: number, label: string): Option => ({ value: String(id), label });
 const priorities = PRIORITY_OPTIONS.map(({ value, label }) => byId(value, label));
 
-/** What a new task can have besides its title and description, in two columns. */
+/** All fields of a new task except its title and description, in two columns. */
 export function NewTaskProperties({ form, onChange, project, problems, isTypeRefused, ...lists }: NewTaskPropertiesProps) {
   const hasDefaultType = Boolean(project.task_type);
   const types = offeredTypes(lists.types).map(type => byId(type.id, type.name));

@@ -9,7 +9,7 @@ import { SELECT_COLUMN, TRAILING_WIDTH, type ListColumn } from './list-columns.j
 import { LoadMoreButton } from './LoadMoreButton.js';
 import type { TaskGroup } from './task-groups.js';
 
-/** The height of every row and heading, in pixels. It is fixed, because rows out of sight are counted and not drawn. */
+/** The height of every row and heading, in pixels. It is fixed, as rows out of sight are only counted, not drawn. */
 export const ROW_HEIGHT = 32;
 
 export const taskRowId = (taskId: number) => `task-row-${taskId}`;
@@ -23,16 +23,16 @@ export const ColumnWidths = ({ columns }: { columns: readonly ListColumn[] }) =>
   </colgroup>
 );
 
-/** The actions on the list's tasks. The functions are stable, so that a memoised row renders only when it changes. */
+/** The actions for the tasks in a list. These functions never change, so that a memoised row renders only when its task changes. */
 export interface TaskActions {
   onOpen: (task: Pick<BacklogTask, 'id' | 'title'>) => void;
   onPreview: (task: BacklogTask) => void;
-  /** A capture handler, which sees every click in the list before the rows do. */
+  /** Has to be used as a capture handler, so that it gets every click before the rows do. */
   onClick: (event: MouseEvent) => void;
   onActive: (taskId: number) => void;
   onSelect: (tasks: readonly BacklogTask[], on: boolean) => void;
   onSelectGroup: (group: TaskGroup, on: boolean) => void;
-  /** Replaces the whole selection, also that of tasks which a filter hides. */
+  /** Replaces the whole selection, including tasks that are hidden by a filter. */
   onSelectOnly: (ids: readonly number[]) => void;
 }
 
@@ -48,7 +48,7 @@ interface TaskRowProps {
 const TaskRow = memo(({ task, columns, selected, active, previewed, actions }: TaskRowProps) => (
   <Row
     id={taskRowId(task.id)}
-    aria-label={task.title} // what is told of the marked row
+    aria-label={task.title} // the name of the marked row for screen readers
     aria-selected={selected}
     aria-current={previewed || undefined}
     data-active={active || undefined}

@@ -1,4 +1,4 @@
-// The lane and the status of a workspace, and what the user has arranged on the board.
+// The lane and the status of a workspace, and the user's arrangement of the board.
 import { listOf, recordOf } from '#contract/values.js';
 import { readStoredJson, writeStoredJson } from '../../../stores/stored-values.js';
 import { lastPathSegment } from '../../../shared/agents/agent-sessions.js';
@@ -24,11 +24,11 @@ export const WORKSPACE_STATUS_LABELS: Record<WorkspaceStatus, string> = {
 
 const WORKSPACE_DONE_AFTER_MS = 604_800_000;
 
-/** What the user has done to the board, by the keys of the workspaces. */
+/** The user's arrangement of the board, by the workspaces' keys. */
 export interface WorkspaceBoardState {
   lanes: Record<string, WorkspaceLane>;
   pinned: string[];
-  /** To the uniq id of a task. */
+  /** The uniq id of the linked task. */
   links: Record<string, string>;
 }
 export interface WorkspaceBoardFilters {
@@ -52,14 +52,14 @@ export function workspaceStatus(workspace: Workspace): WorkspaceStatus {
 
 export const workspaceName = ({ repo, root }: Workspace): string => repo || lastPathSegment(root);
 
-/** The task that the collector found wins over a link that the user made. */
+/** The task that the collector has found comes before a link by the user. */
 export const workspaceRef = ({ key, taskRef }: Workspace, links: WorkspaceBoardState['links']): string | null =>
   taskRef || links[key] || null;
 
 /** Where a card can be dropped. */
 export type DropTarget = WorkspaceLane | 'pinned';
 
-/** Pinning keeps the stored lane, so that the workspace returns to it. */
+/** A pinned workspace keeps its stored lane, and returns there when it is unpinned. */
 export function afterDrop(board: WorkspaceBoardState, key: string, target: DropTarget): WorkspaceBoardState {
   const { lanes, pinned } = board;
   if (target === 'pinned') return { ...board, pinned: pinned.includes(key) ? pinned : [...pinned, key] };
@@ -79,7 +79,7 @@ const isLane = (value: unknown): value is WorkspaceLane => WORKSPACE_LANES.some(
 const isText = (value: unknown): value is string => typeof value === 'string';
 const textsOf = (value: unknown): string[] => listOf(value).filter(isText);
 
-/** The entries of a stored record whose values fit. */
+/** The entries of a stored record whose values have the right type. */
 const entriesThat = <T>(fits: (value: unknown) => value is T, stored: unknown): Record<string, T> =>
   Object.fromEntries(Object.entries(recordOf(stored)).filter((entry): entry is [string, T] => fits(entry[1])));
 

@@ -1,4 +1,4 @@
-// Which workspaces the search and the filters let through, and what the filters have to offer.
+// Which workspaces match the search and the filters, and the choices in the filters.
 import { grouped } from '#contract/grouped.js';
 import { compareNames, searchFor } from '#contract/text.js';
 import type { ItemRef, ResolvedWorkItem } from '../../../api/agent-board-records.js';
@@ -22,7 +22,7 @@ const anyChosen = (chosen: readonly string[], values: readonly string[]) =>
   chosen.length === 0 || values.some(value => chosen.includes(value));
 const inScope = (chosen: string, id: string | number | undefined) => chosen === 'all' || chosen === id?.toString();
 
-/** `item` is what the workspace is linked to. */
+/** `item` is the item to which the workspace is linked. */
 export const isVisible = (
   workspace: Workspace,
   item: ResolvedWorkItem | undefined,
@@ -36,7 +36,7 @@ export const isVisible = (
   inScope(scope.epic, item?.epic?.id) &&
   inScope(scope.story, item?.story?.id);
 
-/** In how many of the lists each value occurs, the most frequent first. */
+/** The number of lists in which each value occurs, the most frequent first. */
 function countByValue(lists: readonly string[][]): { value: string; count: number }[] {
   const values = lists.flatMap(list => [...new Set(list)]);
   return [...grouped(values, value => value)]

@@ -19,10 +19,10 @@ interface ChangedFileCardsProps {
   onPreview: (path: string) => void;
 }
 
-/** The totals of a change set, and a card for each of its files. */
+/** The totals of all changes, and a card for each changed file. */
 export function ChangedFileCards({ answer, parsed, layout, lineNotes, hasNotes, onPreview }: ChangedFileCardsProps) {
   const { files, base, truncated } = answer;
-  // What the user has opened or closed holds until the next answer.
+  // What the user has opened or closed stays so until the next answer.
   const [chosen, setChosen] = useState({ answer, expanded: new Map<string, boolean>() });
   if (chosen.answer !== answer) setChosen({ answer, expanded: new Map() });
   const toggle = useCallback(

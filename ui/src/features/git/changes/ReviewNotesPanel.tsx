@@ -26,7 +26,7 @@ export interface Review extends NoteList {
   identity: TaskIdentity;
   /** The task's checkout, in which an agent gets the notes. */
   cwd: string | null;
-  /** Another tab has come to the front. */
+  /** Called when another tab has come to the front. */
   onLeave: () => void;
 }
 
@@ -34,8 +34,8 @@ const CHAT_FULL = `The chat already holds ${MAX_CONTEXT_ITEMS} context items. Se
 const NO_ROOM = `The chat context can hold ${MAX_CONTEXT_CHARS} characters and has no room for these notes. Send or remove the queued items first.`;
 
 /**
- * The notes so far, and the three places to which they can go. Draws nothing without notes, but stays: the last ones leave before
- * the agent that gets them has come to the front.
+ * The notes so far, and the three ways to send them. Stays mounted without notes, since the last ones are removed before the
+ * agent that gets them is in front.
  */
 export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch, onLeave }: Review & { branch: string }) {
   const [posting, setPosting] = useState(false);
@@ -55,7 +55,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
     onLeave();
   }
 
-  /** Notes that were written meanwhile were not sent, and stay. */
+  /** Notes that were written meanwhile have not been sent, so they stay. */
   const removeSent = () => setNotes(now => now.filter(note => !notes.includes(note)));
 
   async function sendToAgent(agent: AgentTool) {

@@ -31,13 +31,13 @@ const DIFF_LAYOUT_OPTIONS: Segment<ViewType>[] = [
 const whyEmpty = ({ unavailable, mode, base }: TaskDiffResult): string =>
   unavailable ?? (mode === 'working' ? 'No uncommitted changes.' : `No changes against ${base ?? 'the base branch'}.`);
 
-/** A task's uncommitted changes, or its branch against the base, with review notes on their lines. */
+/** A task's uncommitted changes, or those of its branch, with review notes on their lines. */
 export function TaskChangesView({ initialMode, ...review }: Review & { initialMode: DiffMode }) {
   const { task, identity, notes, onLeave } = review;
   const projectKey = task.project.uniq_id;
   const [mode, setMode] = useState(initialMode);
   const [layout, setLayout] = useStoredChoice(LAYOUT_KEY, DIFF_LAYOUT_OPTIONS, 'unified');
-  // A change of mode reloads, so that the last answer stays in sight until the next is there.
+  // A change of the mode counts as a reload, so that the last answer stays visible until the next one is there.
   const {
     value: answer,
     error,

@@ -1,4 +1,4 @@
-// What stands under a line of the diff: its review notes, and the editor for a new one.
+// The rows below a line of the diff: its review notes, and the editor for a new one.
 import type { KeyboardEvent } from 'react';
 import { MessageSquareText, X } from 'lucide-react';
 import { Button } from '../../../kit/button.js';
@@ -23,7 +23,7 @@ export const NoteRow = ({ text, onRemove }: { text: string; onRemove: () => void
 interface ReviewNoteEditorProps {
   text: string;
   onChange: (text: string) => void;
-  /** Missing while there are as many notes as there can be. */
+  /** Missing when the maximum number of notes is reached. */
   onSave: (() => void) | undefined;
   onCancel: () => void;
   takesFocus: boolean;

@@ -1,4 +1,4 @@
-// Notes on lines of a diff, and the text as which they go to the chat, an agent or the task.
+// Notes on the lines of a diff, and their text for the chat, an agent or the task.
 import { counted } from '#contract/counted.js';
 import { shorten } from '#contract/text.js';
 
@@ -8,13 +8,13 @@ const MAX_QUOTED_CHARS = 300;
 
 export interface NotedLine {
   path: string;
-  /** The renderer's name for the line within its file. */
+  /** The diff component's key for the line in its file. */
   changeKey: string;
   line: number;
   code: string;
 }
 
-/** A note that is still being written. */
+/** A note that the user is still writing. */
 export interface HalfNote extends NotedLine {
   text: string;
 }
@@ -30,7 +30,7 @@ export const newReviewNote = (line: NotedLine, text: string): ReviewNote => ({
   text: text.trim(),
 });
 
-/** A path can hold a line break, and a line of code a carriage return. */
+/** A path may contain a line break, and a line of code a carriage return. */
 const onOneLine = (text: string): string => text.replace(/[\r\n\u2028\u2029]+/g, ' ').trim();
 
 export function formatReviewNotes(notes: readonly ReviewNote[], header: string): string {
@@ -42,7 +42,7 @@ export function formatReviewNotes(notes: readonly ReviewNote[], header: string):
   return [header, '', ...entries].join('\n');
 }
 
-/** The text of as many of the first notes as fit into `budget` characters, and the notes that it leaves out. */
+/** Returns a text with as many of the first notes as fit into `budget` characters, and the remaining notes. */
 export function fitReviewNotes(notes: readonly ReviewNote[], header: string, budget: number) {
   for (let count = notes.length; count > 0; count--) {
     const dropped = notes.slice(count);

@@ -17,14 +17,14 @@ const isSameLine = (one: NotedLine, other: NotedLine) => one.path === other.path
 
 type Diff = ReadonlyMap<string, ParsedFile>;
 
-/** Whether the line reads otherwise by now. Where the diff does not show it, nobody knows. */
+/** Whether the line's text has changed. Unknown, and so false, if the diff does not show the line. */
 function hasChanged({ path, line, code }: NotedLine, diff: Diff): boolean {
   const changes = diff.get(path)?.hunks.flatMap(hunk => hunk.changes) ?? [];
   const here = changes.filter(change => reviewLineOf(change) === line);
   return here.length > 0 && !here.some(({ content }) => content === code);
 }
 
-/** What the file cards need to take notes and to show them. A file without a note gets nothing, and so is not drawn again. */
+/** The props by which the file cards show and take notes. A file without notes gets none, so that it is not drawn again. */
 export function useLineNotes({ task, notes, setNotes }: NoteList, diff: Diff) {
   const [halfNotes, setHalfNotes] = useDraft<readonly HalfNote[]>(`half-written notes task ${task.source} ${task.id}`, []);
   const [clicked, setClicked] = useState<NotedLine | null>(null);
@@ -86,7 +86,7 @@ export function useLineNotes({ task, notes, setNotes }: NoteList, diff: Diff) {
     return byPath;
   }, [notes, setNotes, halfNotes, setHalfNotes, clicked, diff, isFull, save, discard]);
 
-  /** Half-written notes whose lines have changed since. */
+  /** Unfinished notes whose lines have changed. */
   const outdated = halfNotes
     .filter(half => half.text && hasChanged(half, diff))
     .map(half => ({ half, use: () => save(half), discard: () => discard(half) }));

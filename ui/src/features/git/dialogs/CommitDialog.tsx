@@ -41,14 +41,14 @@ interface CommitDialogProps {
   /** The branch's last commit. */
   head: string | undefined;
   commit: (input: CommitInput) => Promise<CommitResult>;
-  /** A commit was made. The dialog stays until what is behind it shows that. */
+  /** Called after a commit. The dialog stays open until the result can be seen behind it. */
   onDone: () => Promise<void>;
   onClose: () => void;
 }
 
 /**
- * What is ticked at first: as many as one commit takes, but nothing conflicted and no repository. A file that git shall no longer
- * track has two entries while it lies there unignored. Neither is ticked, as one of them would publish what was just taken out.
+ * The files that are ticked at first: as many as fit into one commit, but no conflicted files and no repositories. A file that
+ * git is to stop tracking has two entries if it still exists. Neither is ticked, as one of them would publish the file again.
  */
 function firstChoice({ files, limits }: TaskStatusResult): StatusEntry[] {
   const removals = new Set(files.filter(isStagedRemoval).map(file => file.path));
@@ -82,13 +82,13 @@ function commitComment({ commit, branch, pushed }: CommitResult, message: string
   return `Committed ${commit} on ${branch}${pushed ? ' (pushed)' : ''}: ${subject} (${counted(files, 'file')})`;
 }
 
-/** Open for as long as it is mounted. */
+/** Open as long as it is mounted. */
 export function CommitDialog({ task, identity, head, commit, onDone, onClose }: CommitDialogProps) {
   const projectKey = task.project.uniq_id;
   const answer = useAnswer(() => window.qv.taskGit.status(projectKey, identity), [projectKey, identity]);
   const { value: status, loading } = answer;
   const { chosen, choose, chooseAll, reset, allChosen } = useFileChoice(status);
-  // A message belongs to the commit that it was written for, so after another one it is only offered.
+  // A message belongs to the commit for which it was written. After another commit, it is only offered.
   const [draftKey] = useState(stateKey(head, `commit task ${task.source} ${task.id}`));
   const [typed, setTyped] = useDraft(draftKey, keyedTitle(identity));
   const earlier = useEarlierDraft<string>(draftKey);
@@ -105,7 +105,7 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
     const chosenFiles = files.filter(file => chosen.has(file));
     const removals = chosenFiles.filter(isStagedRemoval).map(file => file.path);
     const paths = chosenFiles.filter(file => !isStagedRemoval(file)).map(file => file.path);
-    // A commit's hooks can take so long that the user closes the dialog meanwhile.
+    // A commit's hooks may take so long that the user closes the dialog meanwhile.
     const isStillOpen = begin();
     const sent = draftOf(draftKey);
     setCommitting(kind);
@@ -119,7 +119,7 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
           toast.error('The commit was made, but the task comment failed.'),
         );
       await onDone();
-      if (draftOf(draftKey) === sent) discardDraft(draftKey); // else the next message has been begun
+      if (draftOf(draftKey) === sent) discardDraft(draftKey); // otherwise the user has begun the next message
       if (isStillOpen()) onClose();
     } catch (e) {
       if (isStillOpen()) setFailure(sentenceOf(e));

@@ -8,12 +8,12 @@ import { FilePath } from '../FilePath.js';
 import { NearScreen } from '../NearScreen.js';
 
 const ROW_HEIGHT = 28;
-/** Rows are drawn so many at a time: two thousand checkboxes at once would stall the window. */
+/** The rows are drawn in blocks of this size, since two thousand checkboxes at once would block the window. */
 const ROWS_IN_BLOCK = 20;
 
 type OnChoose = (file: StatusEntry, chosen: boolean) => void;
 
-/** A commit would hold a pointer to the repository, and none of its files. */
+/** A commit would contain only a pointer to such a repository, none of its files. */
 export const isRepository = ({ path }: StatusEntry): boolean => path.endsWith('/');
 
 function commitFileLabel(file: StatusEntry): string {

@@ -20,12 +20,12 @@ interface MergeDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   pr: PullRequestView;
-  /** Commits that were not pushed. */
+  /** The number of commits that were not pushed. */
   unpushed: number;
   busy: boolean;
-  /** The section's last failure. The dialog covers the section, so it repeats the failure of its own merge. */
+  /** The last error of the section. The dialog covers the section, so it also shows the error of its own merge. */
   error: string | null;
-  /** Answers whether it succeeded. */
+  /** Resolves to whether it succeeded. */
   onMerge: (method: MergeMethod, deleteRemote: boolean) => Promise<boolean>;
 }
 

@@ -18,7 +18,7 @@ import { keyedTitle, taskLabel } from '../task-label.js';
 interface PullRequestDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** See `useDraft`. */
+  /** The key for `useDraft`. */
   draftKey: string;
   state: TaskRepositoryState;
   task: TaskIdentity;
@@ -26,9 +26,9 @@ interface PullRequestDialogProps {
   source: Source;
   branch: string;
   busy: boolean;
-  /** The section's last failure. The dialog covers the section, so it repeats the failure of its own request. */
+  /** The last error of the section. The dialog covers the section, so it also shows the error of its own request. */
   error: string | null;
-  /** Answers whether it succeeded. */
+  /** Resolves to whether it succeeded. */
   onCreate: (input: PullRequestInput, postLink: boolean) => Promise<boolean>;
 }
 
@@ -41,7 +41,7 @@ const firstBody = (task: TaskIdentity, source: Source): Promise<string> =>
     () => `Task: ${taskLabel(task)} ${task.title}\n`,
   );
 
-/** Null where the text is still the one that the app suggests. */
+/** Null means that the text is the one that the app suggests. */
 const NO_EDITS: { title: string | null; body: string | null } = { title: null, body: null };
 
 export function PullRequestDialog({
@@ -57,7 +57,7 @@ export function PullRequestDialog({
   onCreate,
 }: PullRequestDialogProps) {
   const [edits, setEdits] = useDraft(draftKey, NO_EDITS);
-  /** Where it leads is chosen anew at each opening. */
+  /** The target branch has to be chosen again each time. */
   const [chosen, setChosen] = useState<{ base?: string; failed?: boolean }>({});
   const [draft, setDraft] = useState(false);
   const [postLink, setPostLink] = useState(true);

@@ -17,7 +17,7 @@ function changedFile(path: string, status: string, parsed: ParsedFile | undefine
   return { path, oldPath: null, status, ...counts, binary, omitted: binary, cut: !parsed, untracked: false };
 }
 
-/** Changed files with their diffs, to be read and no more. In a flex column it shrinks to fit, and scrolls. */
+/** Changed files with their diffs, without any actions. In a flex column, it shrinks to fit and scrolls. */
 export function ChangedFilesDiff({ files, diff }: ChangedFilesDiffProps) {
   const parsed = useMemo(() => parseDiffByPath(diff), [diff]);
   const cards = useMemo(() => files.map(({ path, status }) => changedFile(path, status, parsed.get(path))), [files, parsed]);

@@ -14,7 +14,7 @@ import { moveBetweenLines } from './line-keys.js';
 import { NearScreen } from '../NearScreen.js';
 import type { ParsedFile } from './parse-diff.js';
 
-// In pixels, as the classes below and diff.css have them.
+// In pixels, the same as in the classes below and in diff.css.
 const CLOSED_CARD_HEIGHT = 34;
 const NOTE_HEIGHT = 37;
 const HUNK_HEADER_HEIGHT = 24;
@@ -26,7 +26,7 @@ export interface DiffFileCardProps {
   expanded: boolean;
   viewType: ViewType;
   onToggle: (path: string, expanded: boolean) => void;
-  /** Without it, lines take no notes. */
+  /** Without this, lines take no notes. */
   onLineClick?: ((path: string, change: ChangeData) => void) | undefined;
   widgets?: LineWidgets | undefined;
   onPreview?: (path: string) => void;
@@ -43,7 +43,7 @@ function CardHeader({ file, expanded, onToggle, onPreview }: DiffFileCardProps) 
   const { letter, label, tone } = statusLetter(file.status);
   const { text, tint } = toneClasses[tone];
   function toggle(event: MouseEvent<HTMLElement>) {
-    // Closed from far down its lines, the card would otherwise vanish above the screen.
+    // If the card is closed while the user is far down in it, it would otherwise disappear above the screen.
     event.currentTarget.closest('section')?.firstElementChild?.scrollIntoView({ block: 'nearest' });
     onToggle(file.path, !expanded);
   }
@@ -79,7 +79,7 @@ function CardHeader({ file, expanded, onToggle, onPreview }: DiffFileCardProps) 
   );
 }
 
-/** Tells diff.css on which side of a split diff the user begins to select. */
+/** Tells diff.css on which side of a split diff the user starts to select text. */
 function markSelectingSide({ target, currentTarget }: MouseEvent<HTMLElement>) {
   const cell = (target as Element).closest<HTMLTableCellElement>('.diff-code');
   if (cell) currentTarget.dataset['selecting'] = cell.cellIndex === 3 ? 'new' : 'old';

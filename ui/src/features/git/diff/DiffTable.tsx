@@ -17,16 +17,16 @@ import { reviewLineOf } from './parse-diff.js';
 import { useColours } from './use-colours.js';
 import './diff.css';
 
-/** Rows to place under lines, by the lines' change keys. */
+/** Rows that are shown below lines, by the lines' change keys. */
 export type LineWidgets = Record<string, ReactNode>;
 
 export interface DiffTableProps {
   block: DiffBlock;
   type: DiffType;
   viewType: ViewType;
-  /** The file's extension, which tells its language. */
+  /** The file's extension, from which the language follows. */
   extension: string;
-  /** Without them the line numbers take no clicks. */
+  /** Without these, the line numbers cannot be clicked. */
   gutterEvents: EventMap | undefined;
   widgets: LineWidgets | undefined;
 }
@@ -46,7 +46,7 @@ const renderToken: RenderToken = (token, _, key) => {
 
 const KINDS_OF_LINES = { insert: 'added ', delete: 'deleted ', normal: '' };
 
-/** One of a line's numbers is a button, so that the keyboard reaches it. The click itself is handled by the cell. */
+/** One of a line's numbers is a button, so that it can be reached with the keyboard. The cell handles the click. */
 const renderNoteButton: RenderGutter = ({ change, side, renderDefault }) => {
   if (side !== (change.type === 'delete' ? 'old' : 'new')) return renderDefault();
   return (

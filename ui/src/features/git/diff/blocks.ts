@@ -1,29 +1,29 @@
-// A file's hunks are cut into blocks of rows, so that only those near the screen need to be drawn.
+// Divides a file's hunks into blocks of rows, so that only those near the screen have to be drawn.
 import type { ViewType } from 'react-diff-view';
 import { chunks } from '../chunks.js';
 import type { DiffHunk, DiffLine } from './parse-diff.js';
 
-/** So few that a block is drawn within one frame. */
+/** A block of this size is drawn within one frame. */
 const BLOCK_ROWS = 15;
-/** The highlighter reads so many blocks in one go, for it has to know whether a line lies within a comment. */
+/** The highlighter reads this many blocks at once, since it has to know whether a line is inside a comment. */
 const BLOCKS_IN_PASSAGE = 20;
 
 export interface DiffBlock {
-  /** The hunk's header, on its first block. */
+  /** The header of the hunk, on its first block. */
   header: string | null;
-  /** The hunk with this block's lines alone. */
+  /** The hunk with only this block's lines. */
   hunk: DiffHunk;
   rows: number;
-  /** The block's lines together with those around them. */
+  /** The block's lines and those around them, for the highlighter. */
   passage: DiffLine[];
-  /** For a deleted line the added one that took its place, and the reverse. */
+  /** For each deleted line the added one that has replaced it, and the reverse. */
   counterparts: ReadonlyMap<DiffLine, DiffLine>;
 }
 
-/** A row is an unchanged line, or the nth of a run of deleted lines with the nth of the added lines that follow. */
+/** A row is an unchanged line, or a deleted line together with the added one that has replaced it. */
 function sideBySide(lines: DiffLine[]): DiffLine[][] {
   const rows: DiffLine[][] = [];
-  let unpaired = 0; // the first row that may still take an added line
+  let unpaired = 0; // the first row that can still get an added line
   for (const line of lines) {
     if (line.type === 'insert' && unpaired < rows.length) rows[unpaired++]!.push(line);
     else {

@@ -1,4 +1,4 @@
-// What a card says about a changed file, and whether it starts open.
+// What a card says about a changed file, and whether it is open at first.
 import type { ChangedFile } from '#contract/taskgit.js';
 import { withVisibleControls } from '#contract/text.js';
 import type { Tone } from '../../../kit/tone.js';
@@ -32,7 +32,7 @@ export const shouldExpandDiffFile = (file: ChangedFile, all: readonly ChangedFil
   changedLines(file) <= MAX_EXPANDED_FILE_LINES &&
   all.reduce((sum, other) => sum + changedLines(other), 0) <= MAX_EXPANDED_LINES;
 
-/** Stands in place of a diff. `parsed`: the diff has a section for the file, although without a changed line. */
+/** The text that is shown if there is no diff. `parsed`: the diff has a section for the file, but no changed line. */
 export function diffFileNote({ binary, omitted, status, cut }: ChangedFile, parsed: boolean): string {
   if (binary) return 'Binary file not shown.';
   if (omitted) return TOO_LARGE;

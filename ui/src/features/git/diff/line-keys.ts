@@ -7,8 +7,8 @@ const isAfter = (element: Element, other: Element) =>
   (other.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0 && !other.contains(element);
 
 /**
- * The arrows move between the lines of a file, and Tab leaves them: with a stop on each line, a review would take hundreds of
- * presses. The focus is on a line's button, or on the row of a note that was just written.
+ * The arrow keys move between the lines of a file, and Tab leaves them. With a tab stop on each line, a review would need
+ * hundreds of key presses. The focus is on a line's button, or on the row of a new note.
  */
 export function moveBetweenLines(event: KeyboardEvent<HTMLElement>): void {
   const { key, shiftKey, altKey, ctrlKey, metaKey, currentTarget: file } = event;
@@ -19,7 +19,7 @@ export function moveBetweenLines(event: KeyboardEvent<HTMLElement>): void {
     const onwards = shiftKey ? stops.filter(stop => isAfter(at, stop)).toReversed() : stops.filter(stop => isAfter(stop, at));
     const end = onwards.findIndex(stop => !stop.hasAttribute(LINE_BUTTON));
     const lastLine = onwards.at(end < 0 ? -1 : end - 1);
-    if (end !== 0) lastLine?.focus({ preventScroll: true }); // from there the browser goes on
+    if (end !== 0) lastLine?.focus({ preventScroll: true }); // the browser then continues from there
     return;
   }
   const lines = [...file.querySelectorAll<HTMLElement>(`[${LINE_BUTTON}]`)];

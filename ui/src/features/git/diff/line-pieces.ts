@@ -1,23 +1,23 @@
-// Cuts a line of a diff into pieces by its syntax colours and by the words that changed in it.
+// Divides a line of a diff into pieces by its syntax colours and its changed words.
 import { cut, withVisibleControls } from '#contract/text.js';
 import type { CodeToken } from '../../../shared/markup/highlight.js';
 
-/** A minified file is one line of megabytes, whose layout would stall the window. */
+/** A minified file may be a single line of megabytes, whose layout would block the window. */
 const MAX_LINE_CHARS = 5000;
-/** Lines that share less were rewritten, and marking nearly all of them would say nothing. */
+/** If two lines have less in common, nearly everything would be marked as changed, so nothing is. */
 const MIN_SHARED = 0.3;
 const WORD_CHARACTER = /[\p{L}\p{N}_\p{Surrogate}]/u;
 
 export interface LinePiece {
   text: string;
   style?: CodeToken['style'] | undefined;
-  /** The line's counterpart has something else here. */
+  /** The line's counterpart differs here. */
   edited?: boolean;
-  /** The viewer's own words, which are not in the file. */
+  /** Text that the viewer has added, not part of the file. */
   remark?: boolean;
 }
 
-/** From the first to the last word in which the line differs from the other. Null where they have little in common. */
+/** The range from the first to the last changed word. Null if the lines have little in common. */
 function editedRange(line: string, other: string): [start: number, end: number] | null {
   const shorter = Math.min(line.length, other.length);
   let [before, after] = [0, 0];
@@ -42,7 +42,7 @@ export function linePieces(line: string, other: string | undefined, colours: rea
 
   const [start, end] = (other !== undefined && editedRange(line, other)) || [0, 0];
   const coloured: LinePiece[] = colours?.map(({ content, style }) => ({ text: content, style })) ?? [];
-  // The highlighter leaves out a carriage return at the end.
+  // The highlighter leaves out a carriage return at the end of a line.
   const rest = line.slice(coloured.reduce((length, { text }) => length + text.length, 0));
 
   let at = 0;

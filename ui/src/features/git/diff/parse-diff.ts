@@ -1,13 +1,13 @@
-// Reads git's unified diff text. The parsers on npm get file names with blanks or quotes wrong.
+// Reads git's unified diff text. The parsers on npm fail for file names with spaces or quotes.
 import type { ChangeData, DiffType } from 'react-diff-view';
 
 export type DiffLine = ChangeData & {
-  /** It is the last line of its file, and no line feed follows it. */
+  /** This is the last line of its file, without a line feed at its end. */
   noNewline?: true;
 };
 
 export interface DiffHunk {
-  /** Its header, such as "@@ -1,3 +1,4 @@ function main() {". */
+  /** The hunk's header, such as "@@ -1,3 +1,4 @@ function main() {". */
   content: string;
   oldStart: number;
   oldLines: number;
@@ -18,7 +18,7 @@ export interface DiffHunk {
 
 export interface ParsedFile {
   type: DiffType;
-  /** Of a renamed or copied file, the new path. */
+  /** The new path, if the file was renamed or copied. */
   path: string;
   binary: boolean;
   hunks: DiffHunk[];
@@ -28,7 +28,7 @@ const FILE_START = 'diff --git ';
 const HUNK_HEADER = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/;
 const ESCAPED: Record<string, string> = { a: '\x07', b: '\b', f: '\f', n: '\n', r: '\r', t: '\t', v: '\v' };
 
-/** Git puts an unusual name in double quotes, with C escapes and with bytes in octal. */
+/** Git writes an unusual name in double quotes, with C escapes and with some bytes as octal numbers. */
 function unquoted(name: string): string {
   if (!name.startsWith('"')) return name;
   return name.slice(1, -1).replace(/((?:\\[0-7]{3})+)|\\(.)/g, (_, octals: string | undefined, letter: string) => {
@@ -38,7 +38,7 @@ function unquoted(name: string): string {
   });
 }
 
-/** "a/x b/x" names one path twice, so its second half is the path whatever blanks it holds. A rename has its own line. */
+/** "a/x b/x" contains the same path twice, so the second half is the path, even with spaces. A rename has a line of its own. */
 const pathOf = (names: string): string => unquoted(names.slice((names.length + 1) / 2)).slice('b/'.length);
 
 function readHeader(file: ParsedFile, line: string): void {
@@ -49,7 +49,7 @@ function readHeader(file: ParsedFile, line: string): void {
   else if (line.startsWith('Binary files ')) file.binary = true;
 }
 
-/** Reads the hunk whose header is at `start`, and answers where it ends. */
+/** Reads the hunk whose header is at `start`, and returns the position after it. */
 function readHunk(file: ParsedFile, lines: string[], start: number): number {
   const content = lines[start]!;
   const numbers = HUNK_HEADER.exec(content)!.slice(1);
@@ -61,7 +61,7 @@ function readHunk(file: ParsedFile, lines: string[], start: number): number {
     const [marker, text] = [lines[at]!.charAt(0), lines[at]!.slice(1)];
     if (marker === '+') changes.push({ type: 'insert', isInsert: true, content: text, lineNumber: newLineNumber++ });
     else if (marker === '-') changes.push({ type: 'delete', isDelete: true, content: text, lineNumber: oldLineNumber++ });
-    // With diff.suppressBlankEmpty, an empty line comes without its blank.
+    // With the setting diff.suppressBlankEmpty, an empty line has no leading space.
     else if (marker === ' ' || marker === '')
       changes.push({
         type: 'normal',
@@ -77,7 +77,7 @@ function readHunk(file: ParsedFile, lines: string[], start: number): number {
   return at;
 }
 
-/** Never fails: what is no part of a diff is skipped. */
+/** Never fails. Skips everything that is not part of a diff. */
 export function parseDiffByPath(text: string): Map<string, ParsedFile> {
   const lines = text.replace(/\n$/, '').split('\n');
   const sections: ParsedFile[] = [];
@@ -95,12 +95,12 @@ export function parseDiffByPath(text: string): Map<string, ParsedFile> {
 
   const files = new Map<string, ParsedFile>();
   for (const file of sections) {
-    // A file that has become a link, or the reverse, comes as a deletion and an addition.
+    // A file that was replaced by a link, or the reverse, is listed as a deletion and an addition.
     const before = files.get(file.path);
     files.set(file.path, before ? { ...file, type: 'modify', hunks: [...before.hunks, ...file.hunks] } : file);
   }
   return files;
 }
 
-/** The line that a review note names: where it stands now, or stood before it was deleted. */
+/** The line number in a review note: the present one, or the earlier one of a deleted line. */
 export const reviewLineOf = (line: ChangeData): number => (line.type === 'normal' ? line.newLineNumber : line.lineNumber);

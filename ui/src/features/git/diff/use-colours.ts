@@ -21,7 +21,7 @@ function highlightInWorker(code: string, language: string): Promise<HighlightedL
   });
 }
 
-/** The old and the new text are read apart, for mixed they are no valid code. */
+/** The old and the new text are highlighted separately, since a mixture is not valid code. */
 async function colour(passage: DiffLine[], language: string): Promise<Colours> {
   const colours = new Map<DiffLine, readonly CodeToken[]>();
   const hasDeletions = passage.some(line => line.type === 'delete');
@@ -34,7 +34,7 @@ async function colour(passage: DiffLine[], language: string): Promise<Colours> {
   return colours;
 }
 
-/** The syntax colours of a passage's lines; undefined until they are there, and for a file of no known language. */
+/** The syntax colours of a passage's lines. Undefined until they are there, and for an unknown language. */
 export function useColours(passage: DiffLine[], extension: string): Colours | undefined {
   const [, setArrived] = useState<Colours>();
   const colours = known.get(passage);

@@ -47,7 +47,7 @@ function BranchFacts({ branch }: { branch: TaskBranchState }) {
   );
 }
 
-/** Where the task's branch stands, and what can be done with it on this machine. */
+/** The state of the task's branch, and the actions for it on this machine. */
 export function BranchRow({ git, branch }: { git: TaskGit; branch: TaskBranchState }) {
   const { task, projectKey, identity } = git;
   const { name, worktree: checkout } = branch;
@@ -61,7 +61,7 @@ export function BranchRow({ git, branch }: { git: TaskGit; branch: TaskBranchSta
     toast.success(`Pushed ${name}`);
   }
 
-  /** A hook can outlast the dialog. Opened again meanwhile, it would list files that are being committed. */
+  /** A hook may take longer than the dialog is open. If the dialog were opened again, it would list files that are being committed. */
   async function commit(input: CommitInput) {
     setCommitting(true);
     try {

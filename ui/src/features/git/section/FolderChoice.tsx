@@ -9,7 +9,7 @@ interface FolderChoiceProps {
   state: Extract<TaskLocalAnswer, { repo: null }>;
 }
 
-// The bridge's member only looks like a hook.
+// This function of the bridge only looks like a hook.
 // oxlint-disable-next-line react/rules-of-hooks
 const linkFolder = (projectKey: string, folder: string) => window.qv.useProjectFolder(projectKey, folder);
 
@@ -20,7 +20,7 @@ function explanation({ folder, missing, candidates }: FolderChoiceProps['state']
   return `${folder} is not a git repository, but has ${candidates.length} inside. Pick the one for this project:`;
 }
 
-/** For a project whose code folder is missing, or is no repository. */
+/** For a project whose code folder is missing or not a repository. */
 export function FolderChoice({ git, state }: FolderChoiceProps) {
   const { projectKey, run, running } = git;
   return (

@@ -25,7 +25,7 @@ export function NewBranch({ git, state, compact }: NewBranchProps) {
   const [base, setBase] = useState(repo.defaultBranch);
   const [worktree, setWorktree] = useState(true);
   const name = (typed ?? suggestedBranch).trim();
-  // Origin's default branch may have another name by now, which only the main process finds out.
+  // Origin's default branch may have another name now, which only the main process can find out.
   const chosenBase = base === repo.defaultBranch ? undefined : base;
   const close = () => setFormOpen(false);
 

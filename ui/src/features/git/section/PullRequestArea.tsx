@@ -93,7 +93,7 @@ function PullRequestOrHint(props: PullRequestAreaProps) {
   );
 }
 
-/** The branch's pull request, the way to one, or why there is none. */
+/** The branch's pull request, the button that creates one, or why that is not possible. */
 export const PullRequestArea = (props: PullRequestAreaProps) => (
   <div className="flex flex-col items-start gap-2 border-t pt-2.5">
     {props.git.github?.prError && <InlineError message={props.git.github.prError} className="w-full wrap-anywhere" />}

@@ -36,7 +36,7 @@ interface PullRequestCardProps {
 
 export function PullRequestCard({ git, pr, branch }: PullRequestCardProps) {
   const [merging, setMerging] = useState(false);
-  // What is pushed while the user reads the dialog is not what they agree to.
+  // The user agrees to merge what the dialog shows, not what is pushed meanwhile.
   const [toMerge, setToMerge] = useState(pr);
   const { label, tone, icon: Icon } = pullRequestState(pr.state);
   const { number, url } = pr;
@@ -44,17 +44,17 @@ export function PullRequestCard({ git, pr, branch }: PullRequestCardProps) {
   const isOpen = pr.state === 'OPEN' || isDraft;
   const checks = useAnswer(
     hasChecks(pr) && (() => window.qv.taskGit.prChecks(git.projectKey, number)),
-    [git.projectKey, number, hasChecks(pr)], // after a push there are none for a while, and the old ones must not come back
-    { reloadOn: JSON.stringify([pr.headSha, pr.checks]) }, // or the rows would contradict the counts above them
+    [git.projectKey, number, hasChecks(pr)], // after a push there are no checks for a while, and the old ones must not be shown again
+    { reloadOn: JSON.stringify([pr.headSha, pr.checks]) }, // otherwise the rows would contradict the numbers above them
   );
-  // A check that fails gets a button, which would push away the ones below and come to lie under the pointer.
+  // A check that fails gets a button, which would move the ones below it under the pointer.
   const { value, onPointerMove } = useSteady(checks.value);
 
   async function merge(method: MergeMethod, deleteRemote: boolean) {
     const accepted = await git.run('merge', async () => {
       const input = { number, branch: branch.name, headSha: toMerge.headSha ?? '', method, deleteRemote };
       const after = await window.qv.taskGit.merge(git.projectKey, input);
-      // With a merge queue GitHub accepts the request and merges later.
+      // With a merge queue, GitHub accepts the request and merges later.
       if (after?.number === number && after.state === 'MERGED') toast.success(`Merged #${number}`);
       else toast.info(`GitHub accepted #${number} for merging, but does not show it as merged yet.`);
     });

@@ -53,7 +53,7 @@ interface PullRequestChecksPanelProps {
   task: TaskDetail;
   pr: PullRequestView;
   answer: Answer<PullRequestChecksResult>;
-  /** Where an agent that gets a follow-up task works. */
+  /** The folder for an agent that gets a follow-up task. */
   checkout: string | null;
 }
 

@@ -1,4 +1,4 @@
-// A failing check becomes a subtask, which can be handed to an agent.
+// Creates a subtask for a failing check, which can be given to an agent.
 import { escapeHtml } from '#contract/escape-html.js';
 import { promptData, promptName } from '#contract/prompt-data.js';
 import type { PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
@@ -27,21 +27,21 @@ const followUpTitle = (check: PullRequestCheck): string =>
     .slice(0, MAX_TITLE_CHARS)
     .join('');
 
-/** `name` comes in quotes. */
+/** `name` has to be in quotes. */
 const failureSentence = (name: string, number: number, url: string | null): string =>
   `The check ${name} fails on pull request #${number}${url ? ` (${url})` : ''}.`;
 
-/** What was made stands here until the task lists it, as the checks are drawn anew after a merge, and would offer the same again. */
+/** The subtasks that were created here and are not in the task's list yet. Without this, they would be offered again. */
 const made = new Map<string, NewTask & { isListed?: boolean }>();
 const madeKey = ({ task, pr, check }: FailingCheck) => `${task.source} ${task.id} ${pr.number} ${checkKey(check)}`;
 
 type FollowUp = Pick<NewTask, 'id' | 'case_no'>;
 
-/** One that a colleague has made, or that was made before the app's last start, is known by its title. */
+/** A subtask by a colleague, or from before the app's last start, is found by its title. */
 export function followUpFor(failing: FailingCheck): FollowUp | undefined {
   const own = made.get(madeKey(failing));
   const { subtasks } = failing.task;
-  if (own && subtasks.some(({ id }) => id === own.id)) own.isListed = true; // from now on they say whether it is there, and open
+  if (own && subtasks.some(({ id }) => id === own.id)) own.isListed = true; // from now on, the list says whether it exists
   if (own && !own.isListed) return own;
   const title = followUpTitle(failing.check);
   return subtasks.find(task => task.legend !== CLOSED_LEGEND && (task.id === own?.id || task.title === title));
@@ -49,7 +49,7 @@ export function followUpFor(failing: FailingCheck): FollowUp | undefined {
 
 export async function createFollowUp(failing: FailingCheck): Promise<NewTask> {
   const { task, pr, check } = failing;
-  // A description is HTML, and whoever edits the repository's workflows chooses a check's name and link.
+  // A description is HTML, and anybody who can edit the repository's workflows chooses the name and the link of a check.
   const sentence = failureSentence(`"${escapeHtml(check.name)}"`, pr.number, pr.url && escapeHtml(pr.url));
   const body = {
     project_id: task.project.id,
@@ -64,7 +64,7 @@ export async function createFollowUp(failing: FailingCheck): Promise<NewTask> {
   return created;
 }
 
-/** The agent works where the task's own branch is checked out, since that is what the check has tested. */
+/** The agent works in the folder of the task's own branch, since that is what the check has tested. */
 export async function sendFollowUp(
   agent: AgentTool,
   { id }: FollowUp,
@@ -72,7 +72,7 @@ export async function sendFollowUp(
   checkout: string | null,
 ): Promise<void> {
   const { task, pr, check } = failing;
-  const { message: _, ...followUp } = await fetchTaskDetail(id, task.source); // it says what the prompt says
+  const { message: _, ...followUp } = await fetchTaskDetail(id, task.source); // its description repeats the prompt
   const prompt = [
     taskStartPrompt(followUp),
     failureSentence(promptData(check.name), pr.number, pr.url && promptName(pr.url)),

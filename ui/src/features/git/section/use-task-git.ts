@@ -9,7 +9,7 @@ import { toTaskIdentity } from '../../../shared/tasks/task-identity.js';
 
 type GitAction = 'folder' | 'branch' | 'push' | 'pr' | 'merge';
 
-/** The object changes only when its content does: most edits of a task are nothing to git. */
+/** The object changes only with its content, since git does not depend on most changes of a task. */
 function useTaskIdentity(task: TaskDetail) {
   const latest = toTaskIdentity(task);
   const [kept, setKept] = useState(latest);
@@ -17,7 +17,7 @@ function useTaskIdentity(task: TaskDetail) {
   return kept;
 }
 
-/** A task's tab and the details pane show its section side by side. What is read for one of them also shows in the other. */
+/** A task's tab and the details pane may both show this section. What is read for one of them is also shown in the other. */
 const mountedSections = new Set<{
   taskUniqId: string;
   follow: (reading: Promise<TaskLocalAnswer>) => Promise<unknown>;
@@ -27,14 +27,14 @@ const sectionsOf = (taskUniqId: string) => [...mountedSections].filter(section =
 
 export type TaskGit = ReturnType<typeof useTaskGit>;
 
-/** The git state of one task, and the one action that may run on it at a time. It is read whenever its tab comes to the front, after a change and on demand. */
+/** The git state of one task, and its one running action. The state is read when the tab comes to the front, and after a change. */
 export function useTaskGit(task: TaskDetail) {
   const projectKey = task.project.uniq_id;
   const identity = useTaskIdentity(task);
   const [state, setState] = useState<TaskLocalAnswer>();
   const [known, setKnown] = useState<{ branch: string; github: BranchGithubState }>();
   const [loadError, setLoadError] = useState<string | null>(null);
-  /** What the last action was refused for. It stays until the user does something else. */
+  /** The error of the last action. It stays until the user does something else. */
   const [refusal, setRefusal] = useState<string | null>(null);
   const [loading, setLoading] = useState(true);
   const [running, setRunning] = useState<GitAction | null>(null);
@@ -82,24 +82,24 @@ export function useTaskGit(task: TaskDetail) {
     return read();
   }
 
-  /** Resolves once the state shows what is new. */
+  /** Resolves once the new state is shown. */
   function reload(): Promise<void> {
     setRefusal(null);
     return readAgain();
   }
 
-  /** Answers whether the work succeeded, once the state shows its result. */
+  /** Resolves to whether the action succeeded, once the state shows its result. */
   async function run(action: GitAction, work: () => Promise<unknown>): Promise<boolean> {
     setRunning(action);
     setRefusal(null);
     try {
       await work();
-      // What GitHub said before no longer holds, and must not offer the same action again.
+      // GitHub's earlier answer is out of date, and must not offer the same action again.
       if (action === 'pr' || action === 'merge') sectionsOf(identity.taskUniqId).forEach(section => section.forgetGithub());
       await readAgain();
       return true;
     } catch (e) {
-      void readAgain(); // what stood in the way may be news, such as a colleague's commits
+      void readAgain(); // the reason may be something new, such as a colleague's commits
       setRefusal(sentenceOf(e));
       return false;
     } finally {
@@ -107,7 +107,7 @@ export function useTaskGit(task: TaskDetail) {
     }
   }
 
-  /** For the button that starts the action: it spins for its own, and is disabled by any other. */
+  /** The state of the button for an action: it spins during its own, and is disabled during any other. */
   const buttonFor = (action: GitAction) => ({ busy: running === action, disabled: running !== null && running !== action });
 
   /** Undefined until GitHub has answered. */

@@ -1,4 +1,4 @@
-// The effort, the access and the account of the next message.
+// The menus for the effort, the access and the account of the next message.
 import { memo, type ReactNode } from 'react';
 import { Brain, ChevronDown, Eye, LockOpen, ShieldQuestion, UserRound } from 'lucide-react';
 import { agentHas, type AgentWith } from '#contract/agent-tools.js';
@@ -16,21 +16,21 @@ import { focusMessageBox } from './message-box.js';
 const ACCESS_ICONS = { full: <LockOpen />, ask: <ShieldQuestion />, read: <Eye /> };
 const REMOVED_LOGIN = { value: '', label: 'Removed login' };
 const DEFAULT_LOGIN = { value: DEFAULT_LOGIN_VALUE, label: 'Default login' };
-/** A label up to this length is never cut: nothing readable would be left of it. */
+/** Labels up to this length are never cut, as nothing readable would be left. */
 const SHORT_LABEL_CHARS = 6;
 
 interface MenuSelectProps<Value> {
   title: string;
   icon: ReactNode;
   label: string;
-  /** A third menu stands beside it, so its label gives way earlier. */
+  /** There is a third menu beside this one, so its label is hidden earlier. */
   crowded?: boolean;
   value: Value;
   options: readonly { value: Value; label: string; hint?: string }[];
   onChange: (value: Value) => void;
 }
 
-/** With the divider before it. In a narrow composer only its icon is left. */
+/** Includes the divider before it. In a narrow composer, only its icon is shown. */
 const MenuSelect = <Value extends string>({
   title,
   icon,
@@ -65,7 +65,7 @@ const MenuSelect = <Value extends string>({
         value={value}
         onValueChange={picked => {
           onChange(picked as Value);
-          afterFocusReturn(focusMessageBox); // what one does after the choice is write
+          afterFocusReturn(focusMessageBox); // after the choice, the user usually writes
         }}
       >
         {options.map(option => (

@@ -148,7 +148,7 @@ test('a model is picked by a digit from the box or the panel, also a folded one,
   act(() => useHomeChat.getState().setAgent('codex', ''));
   openPanel();
   await screen.findByText('2 models', {}, PATIENCE);
-  expect(screen.queryByRole('button', { name: /is not installed$/ })).toBeNull(); // that is not known yet
+  expect(screen.queryByRole('button', { name: /is not installed$/ })).toBeNull(); // this is not known yet
   fireEvent.keyDown(window, { key: '3', ctrlKey: true });
   expect(model()).toBe('c');
   openPanel();

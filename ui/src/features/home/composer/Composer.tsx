@@ -1,4 +1,4 @@
-// The message box of the Home chat. While a reply runs, it queues a follow-up in place of sending.
+// The message box of the Home chat. During a reply, it adds a follow-up to the queue instead of sending.
 import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from 'react';
 import { accessProblem, CHAT_EFFORTS, MAX_PROMPT_CHARS, WRONG_PROMPT_LENGTH } from '#contract/chat.js';
 import { cx } from '../../../kit/cx.js';
@@ -55,7 +55,7 @@ function useFileDrop(onFiles: (files: File[]) => void) {
   return { over, handlers };
 }
 
-/** Without a chat, its first message starts one. It takes the focus whenever it is shown for another chat. */
+/** Without a chat, the first message starts one. The box takes the focus whenever it is shown for another chat. */
 export function Composer({ chat }: { chat?: HomeChat }) {
   const box = useRef<HTMLTextAreaElement>(null);
   const [pickerOpen, setPickerOpen] = useState(false);
@@ -73,7 +73,7 @@ export function Composer({ chat }: { chat?: HomeChat }) {
   const running = chat?.running ?? false;
   const hasContent = Boolean(draft.text.trim()) || attached.images.length > 0 || chips.length > 0;
 
-  /** Answers why it was refused. */
+  /** Returns why it was refused. */
   function act(action: CommandAction, arg: string): string | undefined {
     const { cli, newChat, setEffort, setAccess } = useHomeChat.getState();
     if (action === 'new') newChat();
@@ -96,7 +96,7 @@ export function Composer({ chat }: { chat?: HomeChat }) {
     else draft.clear();
   }
 
-  /** Answers why it was refused. */
+  /** Returns why it was refused. */
   function sendOrQueue(): string | null {
     const { cli, access, send, enqueue } = useHomeChat.getState();
     if (draft.text.trim().length > MAX_PROMPT_CHARS) return WRONG_PROMPT_LENGTH;
@@ -137,7 +137,7 @@ export function Composer({ chat }: { chat?: HomeChat }) {
 
   function stopReply() {
     stop();
-    box.current?.focus(); // the button is about to go
+    box.current?.focus(); // the button is about to disappear
   }
 
   const activeOption = menu && menu.items.length > 0 ? menuOptionId(menu.activeIndex) : undefined;
@@ -151,7 +151,7 @@ export function Composer({ chat }: { chat?: HomeChat }) {
         <textarea
           ref={box}
           {...{ [COMPOSER_MARK]: '' }}
-          data-first-focus // when its tab comes in sight
+          data-first-focus // gets the focus when its tab comes into sight
           dir="auto"
           aria-label="Message"
           aria-controls={activeOption && COMPOSER_MENU_ID}

@@ -14,7 +14,7 @@ function arcColour(ratio: number): string {
   return ratio >= WARNING_RATIO ? 'stroke-warning' : 'stroke-primary';
 }
 
-/** A component of its own, so that the messages are searched only while the tooltip is open. */
+/** A separate component, so that the messages are searched only while the tooltip is open. */
 function FirstTaskNamed({ messages }: Pick<HomeChat, 'messages'>) {
   const written = messages.flatMap(({ role, parts }) => (role === 'user' ? textsOf(parts) : []));
   const key = TASK_KEY_PATTERN.exec(written.join('\n'))?.[0];

@@ -59,7 +59,7 @@ test('a follow-up that was being edited goes on once the user has left for anoth
   const editor = screen.getByRole<HTMLInputElement>('textbox', { name: 'Queued message' });
   expect([sent.length, editor.value, document.activeElement === editor]).toEqual([3, 'half a th', false]);
   act(() => editor.focus());
-  fireEvent.change(editor, { target: { value: 'third' } }); // the old text again, on the way to another one
+  fireEvent.change(editor, { target: { value: 'third' } }); // the old text again, while the user is still editing
   expect(editor.isConnected).toBe(true);
   fireEvent.change(editor, { target: { value: 'half a thought' } });
   fireEvent.keyDown(editor, { key: 'Enter' });

@@ -19,7 +19,7 @@ interface QueuedEditorProps {
   /** Whether the user has just opened it. */
   takesFocus: boolean;
   onFocus: () => void;
-  /** Gets the new text, which is empty when the old one is to stay. */
+  /** Called with the new text, or with an empty one if the old text stays. */
   onEnd: (text: string) => void;
 }
 
@@ -78,7 +78,7 @@ const QueuedText = ({ item: { text, imageCount, imagesLost } }: { item: QueuedMe
   </>
 );
 
-/** The messages that wait for the running reply. */
+/** The messages that wait for the end of the reply. */
 export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running } }: { chat: HomeChat }) {
   const [openedId, setOpenedId] = useState<string | null>(null);
   const halfEdited = useDrafts(({ drafts }) => queue.find(({ id }) => followUpDraft(chatId, id) in drafts)?.id);
@@ -130,7 +130,7 @@ export function FollowUpQueue({ chat: { id: chatId, queue, queuePaused, running 
                 draftKey={followUpDraft(chatId, item.id)}
                 text={item.text}
                 takesFocus={item.id === openedId}
-                onFocus={() => setOpenedId(item.id)} // it stays open although its text may be the old one again
+                onFocus={() => setOpenedId(item.id)} // it stays open even if its text is the old one again
                 onEnd={text => endEditing(item.id, text)}
               />
             ) : (

@@ -1,4 +1,4 @@
-// The open model picker: a rail of agents, and the models of the one that is selected.
+// The open model picker, with a column of agents and the models of the selected one.
 import { useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Check, ChevronRight, Search, Star } from 'lucide-react';
 import { counted } from '#contract/counted.js';
@@ -31,7 +31,7 @@ interface AgentRailButtonProps {
   onClick: () => void;
 }
 
-/** A disabled one still shows its tooltip, which says why. */
+/** A disabled button still shows its tooltip, which says why. */
 const AgentRailButton = ({ label, icon, active, disabled = false, onClick }: AgentRailButtonProps) => (
   <div className={cx('relative flex px-2', disabled && 'opacity-40 grayscale')}>
     <IconButton
@@ -74,7 +74,7 @@ export function ModelPanel({ agents, chosen, onPick }: ModelPanelProps) {
   function pickFirst(event: KeyboardEvent) {
     const first = found[0] ?? custom;
     if (!first || !isPlainEnter(event)) return;
-    event.preventDefault(); // or the key would go on to the composer
+    event.preventDefault(); // otherwise the composer would also get the key
     onPick(first);
   }
 

@@ -10,7 +10,7 @@ import { useModelOptions, type ModelOption } from './model-options.js';
 import { ModelPanel } from './ModelPanel.js';
 import { useDigitKeys } from './use-digit-keys.js';
 
-/** The composer keeps `open`, since "/model" opens the panel too. */
+/** The composer stores `open`, since "/model" also opens the panel. */
 export const ModelPicker = memo(function ModelPicker({
   open,
   onOpenChange,
@@ -31,7 +31,7 @@ export const ModelPicker = memo(function ModelPicker({
   }
   useDigitKeys(() => (!open && document.activeElement?.hasAttribute(COMPOSER_MARK) ? options : []), pick);
 
-  /** What one does after choosing a model is write. */
+  /** After choosing a model, the user usually writes. */
   function focusComposer(event: Event) {
     event.preventDefault();
     focusIfLost(document.querySelector<HTMLElement>(`[${COMPOSER_MARK}]`));

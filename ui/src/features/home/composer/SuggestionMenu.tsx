@@ -6,7 +6,7 @@ import { floating } from '../../../kit/popover.js';
 export const COMPOSER_MENU_ID = 'composer-menu';
 export const menuOptionId = (index: number): string => `${COMPOSER_MENU_ID}-option-${index}`;
 
-/** Between the menu and the box below it, and again to the edge above. */
+/** The gap between the menu and the box, plus the gap to the upper edge. */
 const GAPS = 16;
 
 export interface MenuItem {
@@ -23,11 +23,11 @@ interface SuggestionMenuProps {
   onPick: (index: number) => void;
 }
 
-/** Stands above the composer's box. The keyboard stays in the text, which names the active option. */
+/** Shown above the message box. The focus stays in the text, which names the active option. */
 export function SuggestionMenu({ title, items, activeIndex, status, onPick }: SuggestionMenuProps) {
   const panel = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    // On the empty Home screen the box is near the top of what scrolls, which would cut the menu off.
+    // On the empty Home screen, the box is near the top of the scrolled area, which would cut the menu off.
     const { parentElement: box, style } = panel.current!;
     const edge = box!.closest('[data-scroller], [role="tabpanel"]')?.getBoundingClientRect().top ?? 0;
     const room = box!.getBoundingClientRect().top - edge - GAPS;

@@ -71,7 +71,7 @@ export function ImageThumbnails({ images, lost, onRemove }: ImageThumbnailsProps
 export function AttachImagesButton({ onFiles }: { onFiles: (files: File[]) => void }) {
   const chooser = useRef<HTMLInputElement>(null);
   function choose() {
-    focusMessageBox(); // what one does afterwards is write
+    focusMessageBox(); // after this, the user usually writes
     chooser.current?.click();
   }
   return (
@@ -85,7 +85,7 @@ export function AttachImagesButton({ onFiles }: { onFiles: (files: File[]) => vo
         accept={CHAT_IMAGE_TYPES.join(',')}
         onChange={({ target }) => {
           onFiles([...(target.files ?? [])]);
-          target.value = ''; // or choosing the same file again would be no change
+          target.value = ''; // otherwise choosing the same file again would cause no event
         }}
       />
     </>

@@ -1,4 +1,4 @@
-// What goes along with a message: images, and the context that other screens have picked.
+// What is sent with a message: images, and the context that the user has picked on other screens.
 import { useState } from 'react';
 import { create } from 'zustand';
 import {
@@ -28,7 +28,7 @@ export interface AttachedImage extends ChatImage {
   url: string;
 }
 
-/** Why the file cannot be attached beside `count` others. */
+/** Why the file cannot be attached if there are `count` others already. */
 function checkImageFile({ type, size }: File, count: number): string | null {
   if (!CHAT_IMAGE_TYPES.includes(type as ChatImageType)) return WRONG_IMAGE_TYPE;
   if (count >= MAX_CHAT_IMAGES) return `Attach at most ${MAX_CHAT_IMAGES} images.`;
@@ -48,17 +48,17 @@ function readImageFile(file: File): Promise<AttachedImage> {
   });
 }
 
-/** None where the clipboard also holds plain text: a spreadsheet offers its cells as a picture too. */
+/** Empty if the clipboard also contains plain text, since a spreadsheet also offers its cells as a picture. */
 export const clipboardImages = (clipboard: DataTransfer): File[] =>
   clipboard.types.includes('text/plain') ? [] : [...clipboard.files].filter(file => file.type.startsWith('image/'));
 
 export const toRequestImages = (images: readonly AttachedImage[]): ChatImage[] | undefined =>
   images.length > 0 ? images.map(({ type, data }) => ({ type, data })) : undefined;
 
-/** By id. They are too large to be kept as drafts, so they do not outlast the page. */
+/** By id. They are too large to be stored as drafts, so they are lost when the page ends. */
 const useReadImages = create<Record<string, AttachedImage>>(() => ({}));
 
-/** For images that are sent or taken out. The memory would else hold every picture of a long day. */
+/** Call this for images that were sent or removed. Otherwise every picture of a long day would stay in memory. */
 function forgetImages(gone: readonly string[]): void {
   const kept = Object.entries(useReadImages.getState()).filter(([id]) => !gone.includes(id));
   useReadImages.setState(Object.fromEntries(kept), true);
@@ -95,7 +95,7 @@ export function useAttachedImages(chatId: string | undefined) {
 
   return {
     images,
-    /** Attached before the app was started or its window loaded anew. */
+    /** Images that were attached before the app was started or the page was reloaded. */
     lost: listed.filter(({ id }) => !kept[id]),
     reading: reads > 0,
     add: (files: readonly File[]) => void add(files),

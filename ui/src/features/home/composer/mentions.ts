@@ -1,4 +1,4 @@
-// What an "@" at the start of a word offers: projects, tasks, wiki pages and files.
+// The suggestions after an "@" at the start of a word: projects, tasks, wiki pages and files.
 import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS } from '#contract/chat.js';
 import { cut, searchFor } from '#contract/text.js';
 import { textOf } from '#contract/values.js';
@@ -18,11 +18,11 @@ const MIN_SEARCH_CHARS = 2;
 const SEARCH_DELAY_MS = 250;
 
 export interface MentionItem extends MenuItem {
-  /** Takes the place of the "@" and the query. */
+  /** Replaces the "@" and the query. */
   insert: string;
 }
 
-/** What stands between an "@" and the caret, and where that "@" is. */
+/** The text between an "@" and the cursor, and the position of that "@". */
 export function mentionQuery(text: string, caret: number): { query: string; start: number } | null {
   const before = text.slice(0, caret);
   const query = MENTION_PATTERN.exec(before)?.[1];
@@ -57,11 +57,11 @@ async function findFiles(projectId: string, query: string): Promise<MentionItem[
 
 export interface MentionScope {
   projectId: string | undefined;
-  /** The server whose wiki pages are offered: a reference does not name it. */
+  /** The server for wiki pages, since a reference does not name its server. */
   source: Source;
 }
 
-/** `status` is the line under the items. Only a failed search for tasks is worth one. */
+/** `status` is the line below the items. It is used only if the search for tasks has failed. */
 export function useMentionSearch(query: string | null, { projectId, source }: MentionScope) {
   const allProjects = useWorkbench(state => state.projects);
   const typed = query ?? '';

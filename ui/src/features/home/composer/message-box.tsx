@@ -1,14 +1,14 @@
-// The look that the composer and the side chat's box share.
+// The common look of the composer's box and that of the side chat.
 import { ArrowUp, Square } from 'lucide-react';
 import { Button } from '../../../kit/button.js';
 import { COMPOSER_MARK } from '../chat-choices.js';
 
 export const messageBox =
   'relative rounded-xl border border-faint bg-raised transition-colors has-[>textarea:focus]:border-muted-foreground';
-/** Its length is only tested on sending: a field that takes no more would cut a paste without a word. */
+/** The length is checked only when the message is sent. A field with a limit would silently cut a pasted text. */
 export const messageText = 'block field-sizing-content max-h-[min(18rem,30vh)] w-full resize-none px-3 pt-2.5 outline-none';
 
-/** For an action whose button disappears with it, and the keyboard focus with that: what one does next is write. */
+/** For an action whose button disappears together with the focus. After it, the user usually writes. */
 export const focusMessageBox = (inSideChat = false) =>
   document
     .querySelector<HTMLElement>(inSideChat ? '[aria-label="Side chat"] textarea' : `[${COMPOSER_MARK}]`)

@@ -1,4 +1,4 @@
-// The models that the picker offers for each agent.
+// The models of each agent in the model picker.
 import { agentName } from '#contract/agent-tools.js';
 import { CHAT_CLIS, isAcpCli, type ChatCli, type ChatModel } from '#contract/chat.js';
 import { textOf } from '#contract/values.js';
@@ -14,21 +14,21 @@ const DEFAULT_MODEL: ChatModel = { value: '', label: 'Default' };
 
 export interface ModelOption extends ChatModel {
   cli: ChatCli;
-  /** One of Codex's older models, which the list folds away. */
+  /** One of Codex's older models, which are in a folded part of the list. */
   legacy?: boolean;
 }
 
 interface ChatAgent {
   name: string;
   installed: boolean;
-  /** The legacy ones last. */
+  /** The older ones are last. */
   options: ModelOption[];
 }
 export type ChatAgents = Record<ChatCli, ChatAgent>;
 
 const readProfiles = list(record({ cli: textOf, model: textOf }));
 
-/** A list that cannot be had leaves the built-in entries: the picker never shows an error. */
+/** If a list cannot be loaded, the built-in entries are used. The picker never shows an error. */
 export function useModelOptions(): ChatAgents {
   const codexAccount = useHomeChat(state => accountFor(state, 'codex'));
   const reported = useHomeChat(state => state.acpModels);
@@ -51,7 +51,7 @@ export function useModelOptions(): ChatAgents {
     const tool = tools?.agents.find(({ id }) => id === cli);
     return {
       name: tool?.name ?? agentName(cli),
-      installed: tool?.installed ?? !tools, // until it is known, none counts as missing
+      installed: tool?.installed ?? !tools, // until the tools are known, none counts as missing
       options: [...options.filter(({ legacy }) => !legacy), ...options.filter(({ legacy }) => legacy)],
     };
   }

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { ModelOption } from './model-options.js';
 
-/** Ctrl or Cmd with a digit picks the option at that position, among those that `optionsNow` answers at the key press. */
+/** Ctrl or Cmd with a digit chooses the option at that position. `optionsNow` returns the options at the time of the key press. */
 export function useDigitKeys(optionsNow: () => readonly ModelOption[], onPick: (option: ModelOption) => void): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     // Windows reports AltGr as Ctrl with Alt.

@@ -4,16 +4,16 @@ import { draftOf, useDraft, writeDraft } from '../../../stores/drafts.js';
 
 const storedText = (chatId: string | null | undefined) => (draftOf(messageDraft(chatId))?.value as string | undefined) ?? '';
 
-/** By the key of its draft, the box that shows it. */
+/** The message box that shows each draft, by the draft's key. */
 const shownBoxes = new Map<string, (text: string) => void>();
 
-/** Whoever types elsewhere keeps the focus, as a dictation can take a minute to arrive. */
+/** A dictation may arrive a minute later, and must not take the focus from a user who is typing elsewhere. */
 function isTypingElsewhere(box: HTMLTextAreaElement | null): boolean {
   const at = document.activeElement;
   return at !== box && Boolean(at?.matches('input, textarea, [contenteditable]'));
 }
 
-/** Adds a text to the next message of a thread, such as a dictation, whether its box is shown or not. */
+/** Adds a text, such as a dictation, to the next message of a thread, even if its box is not shown. */
 export function insertIntoMessage(chatId: string | null | undefined, text: string): void {
   const inserted = text.trim();
   if (!inserted) return;
@@ -24,7 +24,7 @@ export function insertIntoMessage(chatId: string | null | undefined, text: strin
   else writeDraft(messageDraft(chatId), whole, '');
 }
 
-/** Changes the text as if it was typed, so that the browser can undo it. False where it cannot. */
+/** Changes the text as if it were typed, so that the browser can undo the change. False if that is not possible. */
 function typeInto(box: HTMLTextAreaElement | null, text: string): boolean {
   if (!box || !document.execCommand) return false;
   const { value } = box;
@@ -38,15 +38,15 @@ function typeInto(box: HTMLTextAreaElement | null, text: string): boolean {
   return typed ? document.execCommand('insertText', false, typed) : document.execCommand('delete');
 }
 
-/** The next message of a thread, in the composer's box, and the caret in it. */
+/** The next message of a thread in the composer's box, and the position of the cursor. */
 export function useMessageText(box: RefObject<HTMLTextAreaElement | null>, chatId: string | undefined) {
   const key = messageDraft(chatId);
   const [text, setText] = useDraft(key, '');
   const [caret, setCaret] = useState(0);
-  /** Set when the text did not come from the keyboard: the box then gets the focus and this caret. */
+  /** Set if the text was not typed. The box then gets the focus, with the cursor at this position. */
   const [placed, setPlaced] = useState<{ caret: number }>();
 
-  // A box that appears with a text has its caret before the first letter, and whoever comes back goes on at the end.
+  // When a box with a text appears, the browser puts the cursor at its start. A user who comes back continues at the end.
   useLayoutEffect(() => {
     const end = box.current?.value.length ?? 0;
     box.current?.setSelectionRange(end, end);
@@ -58,7 +58,7 @@ export function useMessageText(box: RefObject<HTMLTextAreaElement | null>, chatI
     box.current?.focus();
   }, [placed, box]);
 
-  /** The caret goes to the end unless it is given. */
+  /** Without a position, the cursor goes to the end. */
   function replace(next: string, at = next.length): void {
     if (next !== text && !typeInto(box.current, next)) setText(next);
     setCaret(at);
@@ -77,11 +77,11 @@ export function useMessageText(box: RefObject<HTMLTextAreaElement | null>, chatI
       setCaret(currentTarget.selectionStart);
     },
     onSelect({ currentTarget: { value, selectionStart } }: SyntheticEvent<HTMLTextAreaElement>) {
-      // React also reports the selection right after a key's handler, when the box still shows the text that was just replaced.
+      // React also reports the selection right after a key press, while the box still shows the replaced text.
       if (value === storedText(chatId)) setCaret(selectionStart);
     },
     replace,
-    /** Leaves the focus where it is. */
+    /** Does not move the focus. */
     clear() {
       setText('');
       setCaret(0);

@@ -7,11 +7,11 @@ import { mentionQuery, useMentionSearch, type MentionScope } from './mentions.js
 import type { MenuItem } from './SuggestionMenu.js';
 import type { MessageText } from './use-message-text.js';
 
-/** The menu of commands or mentions that fits the draft; `menu` is null while none shows. */
+/** The menu of commands or mentions for the draft; `menu` is null while there is none. */
 export function useSuggestions(draft: MessageText, scope: MentionScope, runCommand: (call: CommandCall) => void) {
   const { text, caret } = draft;
   const agentCommands = useHomeChat(({ acpCommands, cli }) => acpCommands[cli]);
-  // Both choices hold only until the text changes. The item is known by its key, because slow results come in above it.
+  // Both choices are valid only until the text changes. The item is stored by its key, as slow results are inserted above it.
   const [chosen, setChosen] = useState({ text, key: '', dismissed: false });
   if (chosen.text !== text) setChosen({ text, key: '', dismissed: false });
 
@@ -35,7 +35,7 @@ export function useSuggestions(draft: MessageText, scope: MentionScope, runComma
     else runCommand({ command, arg });
   }
 
-  /** Whether the key was one of the menu's. */
+  /** Whether the menu has used the key. */
   function takesKey(event: KeyboardEvent): boolean {
     if (!shown || isComposing(event)) return false;
     const move = (step: number) => setChosen({ ...chosen, key: items.at((activeIndex + step) % items.length)!.key });

@@ -1,4 +1,4 @@
-// One button's dictation, from the click to the text in the composer.
+// The dictation of one button, from the click to the text in the composer.
 import { createStore } from 'zustand';
 import { sentenceOf } from '../../../api/sentence.js';
 import { toast } from '../../../kit/toaster.js';
@@ -14,7 +14,7 @@ import {
 } from './voice.js';
 
 interface DictationState {
-  /** "none" also for as long as nobody knows whether the main process can transcribe, if the browser has no recognition. */
+  /** Also "none" as long as it is not known whether the main process can transcribe, if the browser has no recognition. */
   mode: 'speech' | 'record' | 'none';
   phase: 'idle' | 'listening' | 'transcribing';
 }
@@ -22,11 +22,11 @@ interface DictationState {
 export function createDictation() {
   const store = createStore<DictationState>(() => ({ mode: 'none', phase: 'idle' }));
   const set = store.setState;
-  /** The main process may have to wait seconds for the user's shell to know. */
+  /** The main process may have to wait some seconds for the user's shell to find this out. */
   let canTranscribe = Promise.resolve(false);
   let recognizer: SpeechRecognition | null = null;
   let recorder: Recorder | null = null;
-  /** The thread in which the recording was begun. */
+  /** The thread in which the recording was started. */
   let recordedFor: string | null = null;
   let openingMicrophone = false;
   let ended = false;
@@ -60,7 +60,7 @@ export function createDictation() {
       continuous: true,
       interimResults: false,
     });
-    // One that was stopped may end after the next has begun.
+    // A stopped recognition may end after the next one has begun.
     const end = () => {
       if (recognizer !== started) return;
       recognizer = null;
@@ -112,7 +112,7 @@ export function createDictation() {
     }
   }
 
-  /** What was said until now still becomes text. */
+  /** The text that was spoken so far is still used. */
   function stopListening() {
     if (!recognizer) return void finishRecording();
     recognizer.stop();
@@ -138,7 +138,7 @@ export function createDictation() {
       else if (mode === 'speech') startRecognition();
       else if (mode === 'record') void startRecording();
     },
-    /** For when the button goes. */
+    /** Call this when the button is removed. */
     end(): void {
       ended = true;
       if (store.getState().phase === 'listening') stopListening();

@@ -1,8 +1,8 @@
-// Records the microphone into the WAV file that whisper reads: one channel of 16 bits at 16 kHz.
+// Records the microphone to a WAV file for whisper: one channel, 16 bits, 16 kHz.
 import { VOICE_BUFFER_FRAMES, VOICE_MAX_MS, VOICE_SAMPLE_RATE, WAV_HEADER_BYTES, resampleTo16k } from './voice.js';
 
 const BYTES_PER_SAMPLE = 2;
-/** A call takes only so many arguments. */
+/** A function call can take only so many arguments. */
 const BYTES_PER_CALL = 0x8000;
 
 function toBase64(bytes: Uint8Array): string {
@@ -12,7 +12,7 @@ function toBase64(bytes: Uint8Array): string {
   return btoa(text);
 }
 
-/** Answers the file as base64. */
+/** Returns the file as base64. */
 function encodeWav(samples: Float32Array): string {
   const dataBytes = samples.length * BYTES_PER_SAMPLE;
   const bytes = new Uint8Array(WAV_HEADER_BYTES + dataBytes);
@@ -38,12 +38,12 @@ function encodeWav(samples: Float32Array): string {
 }
 
 export interface Recorder {
-  /** Answers the recording as base64. */
+  /** Resolves to the recording as base64. */
   stop(): Promise<string>;
   cancel(): void;
 }
 
-/** Fails when the microphone cannot be opened. The recording goes on after `onTimeLimit` until it is stopped. */
+/** Fails if the microphone cannot be opened. The recording continues after `onTimeLimit` until it is stopped. */
 export async function recordAudio(onTimeLimit: () => void): Promise<Recorder> {
   const stream = await navigator.mediaDevices.getUserMedia({
     audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true },
@@ -53,7 +53,7 @@ export async function recordAudio(onTimeLimit: () => void): Promise<Recorder> {
   const processor = context.createScriptProcessor(VOICE_BUFFER_FRAMES, 1, 1);
   const blocks: Float32Array[] = [];
   processor.onaudioprocess = ({ inputBuffer }) => void blocks.push(inputBuffer.getChannelData(0).slice());
-  // The processor runs only while it leads to the output, to which it passes silence.
+  // The processor runs only if it is connected to an output, to which it sends silence.
   source.connect(processor).connect(context.destination);
   const timer = setTimeout(onTimeLimit, VOICE_MAX_MS);
 

@@ -1,4 +1,4 @@
-// Dictation: the browser's own recognition where it has one, else a recording that the main process turns into text.
+// Dictation by the browser's own recognition if it has one, else by a recording that the main process converts to text.
 
 export const VOICE_SAMPLE_RATE = 16_000;
 export const VOICE_BUFFER_FRAMES = 4096;
@@ -6,10 +6,10 @@ export const VOICE_MAX_MS = 120_000;
 export const WAV_HEADER_BYTES = 44;
 export const VOICE_SHORTCUT = 'chat.voice';
 
-/** The online service cannot be had: record instead. */
+/** After these errors, the online service cannot be used, so the speech is recorded instead. */
 export const SPEECH_FALLBACK_ERRORS: readonly string[] = ['network', 'service-not-allowed', 'language-not-supported'];
 export const SPEECH_BLOCKED_ERROR = 'not-allowed';
-/** Nothing to tell the user. */
+/** The user need not know of these errors. */
 export const SPEECH_QUIET_ERRORS: readonly string[] = ['no-speech', 'aborted'];
 
 export interface SpeechRecognition extends EventTarget {
@@ -27,7 +27,7 @@ export function speechRecognitionClass(): SpeechRecognitionClass | undefined {
   return page.SpeechRecognition ?? page.webkitSpeechRecognition;
 }
 
-/** Joins the recorded blocks; between two samples it takes the straight line. */
+/** Joins the recorded blocks and converts their sample rate by linear interpolation. */
 export function resampleTo16k(chunks: readonly Float32Array[], rate: number): Float32Array {
   const input = new Float32Array(chunks.reduce((length, chunk) => length + chunk.length, 0));
   let end = 0;

@@ -1,4 +1,4 @@
-// One chat's messages. Give it the chat's id as its key: what is open and where it is scrolled belong to one chat.
+// The messages of one chat. Its id has to be the component's key, since the scroll position and open parts belong to one chat.
 import { useEffect, useLayoutEffect, useRef, useState, type UIEvent } from 'react';
 import { useInSight } from '../../../api/poll.js';
 import { cx } from '../../../kit/cx.js';
@@ -11,7 +11,7 @@ import { AssistantMessage, UserMessage } from './messages.js';
 const FOLLOW_DISTANCE = 80;
 const MESSAGES_PER_STEP = 12;
 
-/** How many of the oldest messages are not rendered yet. A long chat shows its end at once and fills in the rest in steps. */
+/** How many of the oldest messages are not rendered yet. A long chat shows its end at once, and adds the rest in steps. */
 function useBacklog(total: number): number {
   const [left, setLeft] = useState(Math.max(0, total - MESSAGES_PER_STEP));
   useEffect(() => {
@@ -38,16 +38,16 @@ export function MessageList({ chat, onFork, compact = false }: MessageListProps)
   const last = useRef({ top: 0, width: 0 });
 
   function onScroll({ currentTarget: { scrollHeight, scrollTop, clientHeight, clientWidth } }: UIEvent<HTMLElement>) {
-    // The event of our own scrolling comes a frame late, when the text may have grown again: only moving up lets go. With another
-    // width, as beside a side chat, the browser has moved the text.
+    // The event for our own scrolling comes one frame late, when there may be more text. So only scrolling up counts as the
+    // user's. With another width, as beside a side chat, the browser has moved the text.
     const isUsers = scrollTop < last.current.top && clientWidth === last.current.width;
     if (scrollHeight - scrollTop - clientHeight < FOLLOW_DISTANCE) follow.current = true;
     else if (isUsers) follow.current = false;
     last.current = { top: scrollTop, width: clientWidth };
   }
 
-  // Whoever sends a message wants to see it, and its answer. A follow-up goes out by itself, without a pause between the turns, and
-  // its user may be reading further up.
+  // After sending a message, the user wants to see it and the reply. A follow-up is sent automatically and without a pause
+  // between the turns, while the user may be reading further up.
   useLayoutEffect(() => {
     if (running) follow.current = true;
   }, [running]);
@@ -61,7 +61,7 @@ export function MessageList({ chat, onFork, compact = false }: MessageListProps)
       last.current.top = list.scrollTop;
     };
     toBottom();
-    // The list also shrinks, when the composer under it grows.
+    // The list also becomes smaller when the composer below it grows.
     const observer = new ResizeObserver(toBottom);
     observer.observe(list);
     return () => observer.disconnect();

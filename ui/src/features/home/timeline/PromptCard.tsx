@@ -1,4 +1,4 @@
-// The cards on which an agent asks for permission or puts a question.
+// The cards by which an agent asks for a permission or asks a question.
 import { memo, useState, type ReactNode, type SubmitEvent } from 'react';
 import { Check, ChevronRight, MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
 import { MAX_ANSWER_CHARS, type PromptAnswer, type PromptOutcome, type PromptQuestion } from '#contract/chat.js';
@@ -35,7 +35,7 @@ interface CardProps<Prompt> {
   onAnswer: (answer: PromptAnswer) => void;
 }
 
-/** Only a card that waits has colour. */
+/** Only an open card has a colour. */
 const Frame = ({ label, icon, waits, children }: { label: string; icon: ReactNode; waits: boolean; children: ReactNode }) => (
   <div
     role="group"
@@ -47,7 +47,7 @@ const Frame = ({ label, icon, waits, children }: { label: string; icon: ReactNod
   </div>
 );
 
-/** The buttons while the card waits, and then how it has ended. */
+/** The buttons while the card is open, and then its result. */
 function ActionsOrOutcome({ part: { state, answer }, children }: { part: PromptPart; children: ReactNode }) {
   if (state === 'pending') return children;
   return (
@@ -71,14 +71,14 @@ function useProjectLabel({ target, source }: ApprovalPrompt): string | undefined
   return project && `Project ${project.name}`;
 }
 
-/** Each server may have a task of this number, so nothing is asked unless the call names one. */
+/** Both servers may have a task with this number, so the title is loaded only if the call names its server. */
 function useTaskLabel({ target, source }: ApprovalPrompt): string | undefined {
   const [, kind, id] = /^(Task|Epic) (\d+)$/.exec(target ?? '') ?? [];
   const task = useAnswer(id && source ? () => fetchTaskDetail(Number(id), source) : null, [id, source]).value;
   return task && `${kind} ${taskKeyOf(task)} ${task.title}`;
 }
 
-/** The agent knows a record by its id or its number only, and the user by its name. */
+/** Agents use a record's id or number, so the user sees its name. */
 function useTargetLabel(prompt: ApprovalPrompt): string {
   const project = useProjectLabel(prompt);
   const task = useTaskLabel(prompt);
@@ -93,7 +93,7 @@ function ApprovalCard({ prompt, part, sending, onAnswer }: CardProps<ApprovalPro
   return (
     <Frame label={`Approval: ${label}`} icon={<ShieldQuestion />} waits={part.state === 'pending'}>
       <h3 className="font-medium wrap-anywhere">Allow {label}?</h3>
-      {/* On a line of its own: the name comes later than the buttons, which it would move. */}
+      {/* On a separate line, since the name appears later than the buttons, and would move them. */}
       {target && <Badge title={target}>{target}</Badge>}
       <p dir="auto" className="wrap-anywhere text-muted-foreground select-text">
         {withVisibleControls(description)}
@@ -131,9 +131,9 @@ function ApprovalCard({ prompt, part, sending, onAnswer }: CardProps<ApprovalPro
 }
 
 interface Reply {
-  /** In the order of clicking. */
+  /** In the order in which they were clicked. */
   picks: readonly string[];
-  /** Counts in place of the picks. */
+  /** If there is a typed text, it is used instead of the picks. */
   typed: string;
 }
 
@@ -185,7 +185,7 @@ function QuestionField({ question: { question, header, options, multiSelect }, r
         placeholder="Or type your own answer"
         maxLength={MAX_ANSWER_CHARS}
         disabled={disabled && !typed}
-        readOnly={disabled} // what the agent no longer waits for can still be copied
+        readOnly={disabled} // read-only instead of disabled, so that the text can still be copied
         className={cx(disabled && '[&>input]:text-muted-foreground')}
         value={typed}
         onChange={event => onChange({ picks, typed: event.target.value })}

@@ -27,7 +27,7 @@ import {
 
 const MAX_INPUT_CHARS = 1500;
 
-/** The first that fits the tool's name counts. */
+/** The first pattern that matches the tool's name is used. */
 const TOOL_ICONS: readonly [RegExp, ReactNode][] = [
   [/^shell$/, <Terminal key="shell" />],
   [/comment/, <MessageSquare key="comment" />],
@@ -44,7 +44,7 @@ const panelText = 'max-h-64 overflow-y-auto px-3 py-2 font-mono text-sm whitespa
 
 function iconOf({ name, status }: ToolPart, live: boolean): ReactNode {
   if (status === 'error') return <CircleAlert />;
-  // A turn that was stopped leaves its calls running, and nothing would end their spinners.
+  // After a turn was stopped, its calls never end, so they have no spinner.
   if (status === 'running' && live) return <Spinner />;
   return TOOL_ICONS.find(([pattern]) => pattern.test(normalizeToolName(name)))?.[1] ?? <Wrench />;
 }
@@ -81,7 +81,7 @@ const ToolCallRow = memo(function ToolCallRow({ call, live }: { call: ToolPart; 
 
 interface CallsProps {
   calls: readonly ToolPart[];
-  /** Their turn still runs. */
+  /** Their turn is still running. */
   live: boolean;
 }
 

@@ -19,7 +19,7 @@ import { ToolCallList } from './ToolCallList.js';
 
 const COPY_LABEL = 'Copy message';
 
-/** It reaches into the gap below its message, so that the room that it keeps free does not pull the messages apart. */
+/** It extends into the gap below its message, so that its reserved space does not make the gap larger. */
 const Footer = ({ children }: { children: ReactNode }) => (
   <div className="-mb-4 flex h-7 items-center gap-0.5 text-xs text-muted-foreground tabular-nums opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100">
     {children}
@@ -28,7 +28,7 @@ const Footer = ({ children }: { children: ReactNode }) => (
 
 interface MessageProps {
   message: ChatMessage;
-  /** The server of the wiki pages that the thread refers to. */
+  /** The server of the wiki pages to which the thread refers. */
   source: Source;
 }
 
@@ -59,7 +59,7 @@ function WorkingFor({ since }: { since: string }) {
   return <p className="text-muted-foreground tabular-nums">Working for {formatElapsed(now - Date.parse(since))}</p>;
 }
 
-/** The card whose agent has stopped waiting while the user was writing the answer. */
+/** The text of a card that the agent has closed while the user was writing the answer. */
 function useUnsentAnswer(chatId: string, parts: readonly MessagePart[]): string | undefined {
   const cards = parts.filter(part => part.kind === 'prompt');
   return useDrafts(({ drafts }) => cards.findLast(({ id }) => answerDraft(chatId, id) in drafts)?.id);
@@ -73,7 +73,7 @@ interface TimelineItemsProps extends Pick<MessageProps, 'source'> {
 }
 
 const TimelineItemsView = ({ chatId, items, isShown, live, source }: TimelineItemsProps) =>
-  // Items are only ever added at the end, so their places name them.
+  // items are only added at the end, so their position identifies them
   items.map((item, index) => {
     if (!isShown(item)) return null;
     if (item.kind === 'tools') return <ToolCallList key={index} calls={item.calls} live={live} />;
@@ -88,7 +88,7 @@ const TimelineItemsView = ({ chatId, items, isShown, live, source }: TimelineIte
 
 interface AssistantMessageProps extends MessageProps {
   chatId: string;
-  /** Nothing has been said since. */
+  /** This is the last message. */
   isLast: boolean;
 }
 

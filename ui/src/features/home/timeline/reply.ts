@@ -1,4 +1,4 @@
-// A reply is the agent's work, and after it the answer.
+// A reply consists of the agent's work and the answer after it.
 import type { ChatMessage, MessagePart, ToolPart } from '../../../stores/chat/records.js';
 import { isHiddenTool } from '../../../stores/chat/tool-summaries.js';
 import { textsOf } from '../../../stores/chat/transcript.js';
@@ -14,7 +14,7 @@ export function splitReply(parts: readonly MessagePart[]) {
 export const lastAnswerOf = (message: ChatMessage | undefined): string =>
   message?.role === 'assistant' && !message.pending ? splitReply(message.parts).answer.trim() : '';
 
-/** Calls that follow each other become one item. */
+/** Tool calls that follow each other are combined in one item. */
 export function timelineItems(parts: readonly MessagePart[]): TimelineItem[] {
   const items: TimelineItem[] = [];
   for (const part of parts) {

@@ -9,9 +9,9 @@ const DRAG_START_DISTANCE = 6;
 
 interface WidgetGridProps {
   layout: HomeLayout;
-  /** While a widget is being resized. */
+  /** Called while a widget is being resized. */
   onChange: (layout: HomeLayout) => void;
-  /** For a layout that is to be kept. */
+  /** Called with a layout that has to be stored. */
   onCommit: (layout: HomeLayout) => void;
 }
 

@@ -15,13 +15,13 @@ async function listOf(kind: DueKind, source: Source) {
   return readTasks(recordOf(answer)['items']).map(task => ({ ...task, source }));
 }
 
-/** The user's first open tasks with a due date. A server splits them by its own day, so both of its lists are needed. */
+/** The user's first open tasks with a due date. The server divides them by its own time zone, so both of its lists are needed. */
 export const loadDueTasks = async (source: Source) =>
   (await Promise.all([listOf('overdue', source), listOf('upcoming', source)])).flat();
 
 type DueTask = Awaited<ReturnType<typeof loadDueTasks>>[number];
 
-/** The tasks that a widget shows, by the user's day. */
+/** The tasks for a widget, by the date where the user is. */
 export const dueTasksOf = (tasks: readonly DueTask[], kind: DueKind, today: number): DueTask[] =>
   tasks
     .filter(({ due_date }) => isPast(due_date, today) === (kind === 'overdue'))

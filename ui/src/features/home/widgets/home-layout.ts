@@ -1,4 +1,4 @@
-// Which widgets stand on the empty Home screen, in which order and how large.
+// Which widgets are on the empty Home screen, with their order and size.
 import { AlarmClock, CalendarClock, SquareTerminal } from 'lucide-react';
 import { numberOf, recordOf } from '#contract/values.js';
 import { AgentBoardIcon } from '../../../shared/agents/agent-board-icon.js';
@@ -36,7 +36,7 @@ export type HomeLayout = readonly HomeWidget[];
 
 const clampSize = (value: number, least: number, most: number) => Math.min(most, Math.max(least, Math.round(value)));
 
-/** Of the nearest size that the grid allows. */
+/** Uses the nearest size that the grid allows. */
 export const newWidget = (kind: WidgetKind, w = DEFAULT_WIDTH, h = DEFAULT_HEIGHT): HomeWidget => ({
   kind,
   w: clampSize(w, MIN_SPAN, GRID_COLUMNS),

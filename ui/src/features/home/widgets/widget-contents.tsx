@@ -30,7 +30,7 @@ const useDueTasks = (source: Source) =>
     isAbout: (change, shown = []) => shown.some(task => isOfTask(change, task)),
   });
 
-/** Many users have no account on v4, so only the desktop server's failure is told. */
+/** Many users have no account on v4, so only a failure of the desktop server is shown. */
 export function DueTasksWidget({ kind }: { kind: DueKind }) {
   const today = useToday();
   const { value, error, loading, reload } = useDueTasks('qd');

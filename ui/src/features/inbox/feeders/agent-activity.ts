@@ -1,12 +1,12 @@
-// What agents do through the app's tools: changes, failed calls, and their use of the preview.
+// Reports what agents do with the app's tools: changes, failed calls, and their use of the preview.
 import type { ActivityEntry } from '#contract/bridge.js';
 import type { InboxEvent, InboxTask } from '../../../stores/inbox.js';
 import { taskLabel } from '../task-label.js';
 import { rowTime, upsert } from './rows.js';
 
-/** Failed calls of any kind count too. */
+/** Failed calls of all other kinds are reported, too. */
 const INBOX_ACTIVITY_KINDS: readonly ActivityEntry['kind'][] = ['create', 'update', 'comment'];
-/** These calls come by the dozen and share one row. */
+/** There are dozens of these calls, so they share one row. */
 const BROWSER_TOOL_PREFIX = 'browser_';
 const BROWSER_GROUP_GAP_MS = 600_000;
 const SEEN_ACTIVITY_MAX = 2000;
@@ -18,9 +18,9 @@ interface PreviewGroup {
   last: number;
 }
 
-/** The open group of each origin and task. */
+/** The present row for each origin and task. */
 const previewGroups = new Map<string, PreviewGroup>();
-/** A call may arrive twice: pushed, and in the log that is read at the start. */
+/** A call may come twice: in an event, and in the log that is read at the start. */
 const counted = new Set<string>();
 
 const taskIdOf = ({ item, taskId }: ActivityEntry) => item?.id ?? taskId;
@@ -39,7 +39,7 @@ const commonFields = (entry: ActivityEntry): Pick<InboxEvent, 'source' | 'body' 
   task: taskOf(entry),
 });
 
-/** False for a call that has been counted before. */
+/** False if the call has been counted before. */
 function countOnce(key: string): boolean {
   if (counted.has(key)) return false;
   counted.add(key);
@@ -66,7 +66,7 @@ function groupPreviewActivity(entry: ActivityEntry): void {
 
 export function feedAgentActivity(entry: ActivityEntry): void {
   const { at, tool, kind, origin, source, ok, summary } = entry;
-  if (origin === 'app') return; // the user did it, and knows
+  if (origin === 'app') return; // the user has done this
   if (ok && tool.startsWith(BROWSER_TOOL_PREFIX)) return groupPreviewActivity(entry);
   if (ok && !INBOX_ACTIVITY_KINDS.includes(kind)) return;
   const id = ['activity', at, tool, source, taskIdOf(entry), summary].join('-');

@@ -1,4 +1,4 @@
-// Agent sessions of this computer that wait for the user or have ended.
+// Reports agent sessions on this computer that wait for the user or have ended.
 import { agentName } from '#contract/agent-tools.js';
 import { sessionMoment, sessionName, type SessionStatus, type WorkspaceSession } from '#contract/agents.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
@@ -9,27 +9,27 @@ import { terminalOfProcess } from '../../../stores/terminal-sessions.js';
 import { taskLabel } from '../task-label.js';
 import { inboxTaskRef, upsert } from './rows.js';
 
-/** A session in any other status gets no row. */
+/** There is no row for any other status. */
 const SESSION_INBOX_TITLES: Partial<Record<SessionStatus, string>> = {
   needs_attention: 'Agent needs you',
   error: 'Agent stopped with an error',
   done: 'Agent finished',
 };
 
-/** Such as an agent in a tab that came back at the last start, and ended with the app. It has finished nothing. */
+/** Whether the agent has done nothing, for example because its tab was only restored at the last start. */
 const wasOnlyOpened = ({ status, title, model, tokensOutput }: WorkspaceSession) =>
   status === 'done' && title === null && model === null && tokensOutput === 0;
 
-/** An agent that has finished reminds its user a minute later. */
+/** An agent that has finished reminds the user a minute later. */
 const REMINDER_MS = 120_000;
 
 /**
- * The row of an automation's run tells how it has ended, so that its agent only has to tell that it waits. Whatever comes later is
- * between the agent and its user, except its end: that is mostly the next run's doing.
+ * Whether the row of an automation's run covers the session. That row reports how the run has ended, so its agent only has to
+ * report that it waits. Later, the user works with the agent, and its end is usually caused by the next run.
  */
 function isToldByRun({ uuid, status, asks, phaseSince, pid }: WorkspaceSession): boolean {
   const runs = Object.values(useAutomationsState.getState().state?.runs ?? {}).flat();
-  const terminal = pid !== null && terminalOfProcess(pid); // which session a run has is noted only seconds later
+  const terminal = pid !== null && terminalOfProcess(pid); // the run's session is known only some seconds later
   const run = runs.find(({ sessionUuid, tabId }) => sessionUuid === uuid || (terminal && tabId === terminal));
   if (!run || asks) return false;
   if (run.endedAt === null) return status !== 'needs_attention';
@@ -37,13 +37,13 @@ function isToldByRun({ uuid, status, asks, phaseSince, pid }: WorkspaceSession):
   return status === 'done' || (phaseSince ?? 0) < toldUntil;
 }
 
-/** By uniq id or by key. */
+/** `ref` is the task's uniq id or its key. */
 const findMyTask = (ref: string, items: readonly MyTaskItem[]) =>
   items.find(item => item.task.uniq_id === ref || inboxTaskRef(item).key.toLowerCase() === ref.toLowerCase());
 
 /**
- * `lastMoments` holds each session's moment at the previous look, and is brought up to date. Returns whether the session has
- * news and its task is missing among `myTasks`, as one is that was created a moment ago.
+ * `lastMoments` contains the state of each session at the previous check, and is updated. Returns whether there is news about the
+ * session and its task is missing in `myTasks`, perhaps because it has just been created.
  */
 export function feedAgentSession(
   session: WorkspaceSession,
@@ -54,7 +54,7 @@ export function feedAgentSession(
   const previous = lastMoments.get(uuid);
   const moment = sessionMoment(session);
   lastMoments.set(uuid, moment);
-  // Whoever has it work, or has answered it, knows how it stands. A question that ended with its agent still waits.
+  // The user knows the state of an agent that is working, or that was answered. A question whose agent has ended is still open.
   const isAttended = status === 'working' || (status === 'idle' && pid !== null);
   if (isAttended && previous !== moment) useInbox.getState().markRead(`agent-${uuid}`);
 
@@ -87,7 +87,7 @@ export function feedAgentSession(
   return previous !== moment && !!taskRef && !task;
 }
 
-/** A session may go on after its row was written. Opening the row continues it, or a copy while it works elsewhere. */
+/** The sessions in existing rows may have continued. Opening a row continues its session, or a copy if it is running elsewhere. */
 export function renewResumeTargets(sessions: readonly WorkspaceSession[]): void {
   const targets = new Map(sessions.map(session => [session.uuid, liveResumeTarget(session)]));
   for (const item of useInbox.getState().items) {

@@ -3,12 +3,12 @@ import type { QaStatus } from '#contract/qa.js';
 import { useInbox } from '../../../stores/inbox.js';
 import { rowTime, upsert } from './rows.js';
 
-/** Half an hour. A start that fails is tried again after 15 minutes, and the checks in between show no error. */
+/** Half an hour. A failed start is tried again after 15 minutes, and the checks in between report no error. */
 const SAME_ERROR_POLLS = 30;
 
 /**
- * Tells of the QA runs that have started, and of a failed check. `pollsSince` holds how long ago each error was there last. It
- * counts polls, since no check runs while the computer sleeps.
+ * Reports QA runs that have started, and failed checks. `pollsSince` contains for each error how long ago it was reported last.
+ * It counts polls, since there are no checks while the computer is asleep.
  */
 export function feedQaStatus({ started, error, lastCheck }: QaStatus, pollsSince: Map<string, number>): void {
   for (const { taskId, taskKey, pr, at } of started) {
@@ -28,7 +28,7 @@ export function feedQaStatus({ started, error, lastCheck }: QaStatus, pollsSince
   const id = 'qa-error';
   const isNews = (pollsSince.get(error) ?? Infinity) > SAME_ERROR_POLLS;
   pollsSince.set(error, 0);
-  // A check that goes on failing moves its row up, but does not bring back one that was cleared.
+  // A repeated failure moves its row up, but does not restore a row that was cleared.
   if (isNews || useInbox.getState().items.some(item => item.id === id)) {
     const at = rowTime(id, lastCheck);
     upsert({ id, source: 'qa', title: 'QA check failed', body: error, at, attention: true }, { renotify: isNews });

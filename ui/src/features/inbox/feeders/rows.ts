@@ -6,7 +6,7 @@ import { firstToldAt, useInbox, type InboxTask } from '../../../stores/inbox.js'
 
 export const { upsert } = useInbox.getState();
 
-/** The time of an event that polls tell again and again. One without a readable time keeps the time it was first seen. */
+/** The time of an event that polls report again and again. Without a readable time, it is the time of the first report. */
 export const rowTime = (id: string, time: string | null): number => parseServerTime(time) ?? firstToldAt(id) ?? Date.now();
 
 export const inboxTaskRef = ({ task, projectShortName, source }: MyTaskItem): InboxTask & { key: string } => ({

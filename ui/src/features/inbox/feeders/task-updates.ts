@@ -1,4 +1,4 @@
-// Changes and comments on the user's tasks, found by comparing each load with a snapshot of the one before.
+// Reports changes of the user's tasks, and comments on them, by comparing each load with a snapshot of the previous one.
 import { counted } from '#contract/counted.js';
 import { isRecord, numberOf, recordOf } from '#contract/values.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
@@ -13,18 +13,18 @@ import { inboxTaskRef, upsert } from './rows.js';
 const INBOX_TASKS_KEY = 'qv.inbox.tasks';
 const OWN_CHANGES_KEY = 'qv.inbox.ownChanges';
 const MAX_OWN_CHANGES = 500;
-/** The user knows what they have done themselves. A change that follows it this closely counts as theirs too. */
+/** The user's own changes are not reported. Another change within this time counts as the user's, too. */
 const OWN_EDIT_QUIET_MS = 120_000;
 
 interface SeenTask {
   updated: string | null;
   comments: number;
-  /** Its uniq id. */
+  /** The uniq id of its project. */
   project?: string;
 }
 /** By `snapshotKey`. */
 type InboxTaskSnapshot = Record<string, SeenTask>;
-/** When the user last changed each task here, by `snapshotKey`. */
+/** The time of the user's last change of each task on this computer, by `snapshotKey`. */
 type OwnChanges = ReadonlyMap<string, number>;
 
 const snapshotKey = (source: Source, taskId: number): string => `${source}-${taskId}`;
@@ -39,11 +39,11 @@ function readOwnChanges(): OwnChanges {
   return new Map(stored.map(([key, at]) => [key, numberOf(at) ?? 0]));
 }
 
-/** It is stored, because what the user changes right before they quit is only read at the next start. */
+/** This is stored, since a change right before a quit is found only at the next start. */
 export function noteOwnChange(source: Source, taskId: number): void {
   const changes = new Map(readOwnChanges());
   const key = snapshotKey(source, taskId);
-  changes.delete(key); // the newest stand at the end
+  changes.delete(key); // the newest are at the end
   changes.set(key, Date.now());
   writeStoredJson(OWN_CHANGES_KEY, Object.fromEntries([...changes].slice(-MAX_OWN_CHANGES)));
 }
@@ -59,13 +59,13 @@ function readTaskSnapshot(): InboxTaskSnapshot | null {
 
 export const hasTaskSnapshot = (): boolean => readTaskSnapshot() !== null;
 
-/** Projects answer in any order, so the keys are sorted: the same tasks then give the same text, and nothing is written. */
+/** Projects answer in any order, so the keys are sorted. Then the same tasks give the same text, and nothing has to be written. */
 function saveInboxTaskSnapshot(snapshot: InboxTaskSnapshot): void {
   const sorted = Object.entries(snapshot).sort(([a], [b]) => (a < b ? -1 : 1));
   writeStoredJson(INBOX_TASKS_KEY, Object.fromEntries(sorted));
 }
 
-/** Comments of the user, or of their agents, are no news. Those of others are, also on a task that is changed here all the time. */
+/** Comments by the user or the user's agents are not reported. Those by others are, even if the user is changing the task. */
 export function countOwnComment(source: Source, taskId: number): void {
   const snapshot = readTaskSnapshot();
   const key = snapshotKey(source, taskId);
@@ -102,13 +102,13 @@ function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null, ownChang
   );
 }
 
-/** For the tasks of one server. At the first look, nothing is known to compare with. */
+/** Compares the tasks of one server. At the first load, there is nothing to compare with. */
 export function feedTaskUpdates(from: Source, { projects }: ServerTasks, isFirstLook: boolean): void {
   const snapshot = readTaskSnapshot();
   const ownChanges = readOwnChanges();
   const failed = projects.flatMap(({ project, failed }) => (failed ? project.uniqId : []));
   const items = projects.flatMap(({ items, failed }) => (failed ? [] : items));
-  // Tasks that were not loaded keep their entries, so that the next load still finds what changed meanwhile.
+  // Tasks that were not loaded keep their entries, so that the next load finds what has changed.
   const notLoaded = Object.entries(snapshot ?? {}).filter(
     ([key, { project = '' }]) => !key.startsWith(`${from}-`) || failed.includes(project),
   );
@@ -116,7 +116,7 @@ export function feedTaskUpdates(from: Source, { projects }: ServerTasks, isFirst
   for (const item of items) {
     const { task, source, projectUniqId: project } = item;
     const key = snapshotKey(source, task.id);
-    // On a slow server the user may have commented after the task was read.
+    // On a slow server, the user may have added a comment after the task was read.
     const isChangedSince = isOwnChange(ownChanges, key, Date.now());
     const seenComments = (isChangedSince && snapshot?.[key]?.comments) || 0;
     next[key] = { updated: task.last_updated_at, comments: Math.max(task.comment_count, seenComments), project };

@@ -1,4 +1,4 @@
-// The wiki's own notifications: mentions, reviews, action items and changes of watched pages.
+// Reports the wiki's own notifications: mentions, reviews, action items and changes of watched pages.
 import type { HandoffRecord } from '#contract/handoff-text.js';
 import { myOpenHandoffs } from '../../../api/handoffs.js';
 import { isNotConnected } from '../../../api/request.js';
@@ -10,12 +10,12 @@ import { rowTime, upsert } from './rows.js';
 const WIKI_ATTENTION_TYPES = ['mention', 'review', 'review_request', 'changes_requested', 'action_item'];
 const HANDOFF_TYPES = ['mention', 'action_item'];
 
-/** What lies above it is new. A server has no entry until it has answered once, so a start announces nothing. */
+/** Only notices with higher ids are new. There is no entry before a server's first answer, so a start reports nothing. */
 const highestNoticeIds = new Map<Source, number>();
 
 const wikiTitleFromSummary = (summary: string) => /"([^"]+)"/.exec(summary)?.[1] ?? 'Wiki page';
 
-/** Null while the user has not connected the server. */
+/** Null if the user has not connected the server. */
 async function noticesOf(source: Source): Promise<WikiNotice[] | null> {
   try {
     return await wikiNotices(source);
@@ -31,14 +31,14 @@ export async function feedWikiNotifications(source: Source, signal: AbortSignal)
   if (!notices) return;
   const told = useInbox.getState().items.flatMap(({ handoff }) => (handoff?.source === source ? handoff : []));
   /**
-   * A handoff gives its receiver an action item, and then mentions them. It has a row of its own; what its sender writes later has
-   * none, also when all of that has waited for the app to start.
+   * Whether a notice belongs to a handoff, which creates an action item and then a mention. The handoff has its own row. Later
+   * messages by its sender have none, even if they have been waiting for the app to start.
    */
   function isHandoff(notice: WikiNotice): boolean {
     const { type, actor, document_id } = notice;
     const onPage = notices!.filter(other => other.actor === actor && other.document_id === document_id);
     const at = onPage.indexOf(notice);
-    // The server sends only the newest notices, so the action item of a mention in the last place may be missing.
+    // The server sends only the newest notices, so the action item for the oldest mention may be missing.
     const hasActionItem = onPage[at + 1]?.type === 'action_item' || notice === notices!.at(-1);
     const isPair = type === 'mention' ? hasActionItem : onPage[at - 1]?.type === 'mention';
     const isItsPage = ({ from, pageId }: HandoffRecord) => from === actor && pageId === document_id;

@@ -1,4 +1,4 @@
-// Changes of the wiki pages that are linked to the user's tasks on the desktop server.
+// Reports changes of the wiki pages that are linked to the user's tasks on the desktop server.
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import { isRecord } from '#contract/values.js';
 import type { MyTaskItem } from '../../../api/my-tasks.js';
@@ -13,7 +13,7 @@ import { inboxTaskRef, upsert } from './rows.js';
 
 const INBOX_WIKI_KEY = 'qv.inbox.wiki';
 const WIKI_SNAPSHOT_MAX = 500;
-/** Tasks whose wiki pages are looked at in one go, and how many of them are always the newest. */
+/** For how many tasks the wiki pages are checked at the same time, and how many of these are always the newest. */
 const WIKI_BATCH_MAX = 20;
 const WIKI_BATCH_FIRST = 10;
 
@@ -22,7 +22,7 @@ type InboxWikiSnapshot = Record<string, string>;
 
 const newestFirst = (a: string | null, b: string | null) => (parseServerTime(b) ?? 0) - (parseServerTime(a) ?? 0);
 
-/** Null before the first look. */
+/** Null before the first check. */
 function readInboxWikiSnapshot(): InboxWikiSnapshot | null {
   const stored = readStoredJson(INBOX_WIKI_KEY);
   if (!isRecord(stored)) return null;
@@ -36,7 +36,7 @@ function saveInboxWikiSnapshot(snapshot: InboxWikiSnapshot): void {
 
 let cursor = 0;
 
-/** The newest tasks every time, the others in turn. */
+/** Returns the newest tasks every time, and the others in turn. */
 export function rotateWikiBatch<Item>(items: readonly Item[]): Item[] {
   if (items.length <= WIKI_BATCH_MAX) return [...items];
   const rest = items.slice(WIKI_BATCH_FIRST);

@@ -16,7 +16,7 @@ import { useNewerValue } from '../../../stores/drafts.js';
 import { AgentLabel } from '../AgentLabel.js';
 import { agentProfileFormError, NO_CLI, type AgentProfileForm } from '../form-errors.js';
 
-/** Stands for the empty model, as a select takes no empty value. */
+/** Used for the empty model, as a select accepts no empty value. */
 const CLI_DEFAULT = 'cli-default';
 
 const formOf = (profile: AgentProfile | null): AgentProfileForm => ({
@@ -47,7 +47,7 @@ function claudeModelOptions(model: string): Option[] {
 
 const TEXT_FIELDS = ['name', 'cli', 'model', 'instructions'] as const;
 
-/** The server takes whole profiles, so the user's changes go into the newest one. False when both have changed the same. */
+/** The server accepts only whole profiles, so the changes go into the newest one. False if both have changed the same field. */
 async function saveChanges(profile: AgentProfile, form: AgentProfileForm): Promise<boolean> {
   const { profiles } = await fetchAgentProfiles();
   const latest = profiles.find(({ id }) => id === profile.id);
@@ -61,11 +61,11 @@ async function saveChanges(profile: AgentProfile, form: AgentProfileForm): Promi
 }
 
 interface AgentProfileDialogProps {
-  /** Null for a new one. */
+  /** Null for a new profile. */
   profile: AgentProfile | null;
   active: readonly AgentProfile[];
   limits: AgentProfileLimits;
-  /** The profiles on the server are no longer those that were loaded. */
+  /** Called when the profiles on the server have changed. */
   onChanged: () => void;
   onClose: () => void;
 }

@@ -16,7 +16,7 @@ const TASKS_AGENT = 'task';
 export function HandoffSettingsSection() {
   const { pickup, profileId, watchMerges, deployInstructions, set } = useHandoffSettings();
   const agents = useAgentProfiles().filter(profile => profile.cli);
-  // The chosen agent may have been removed since, and then the task's own picks up the work.
+  // If the chosen agent was removed, the task's own agent takes over work.
   const chosenAgent = agents.find(({ id }) => id === profileId);
   return (
     <SettingsSection

@@ -8,7 +8,7 @@ import { AgentLabel } from '../AgentLabel.js';
 
 export function InstalledToolsSection() {
   const [force, setForce] = useState(false);
-  // A forced scan goes through the page's shared catalogue, so that its menus offer what was found.
+  // A forced search uses the page's shared catalogue, so that its menus have the new tools, too.
   const { value: catalogue, loading, reload } = useAnswer(() => (force ? loadTools(true) : window.qv.tools(false)), []);
   function scanAgain(): void {
     setForce(true);

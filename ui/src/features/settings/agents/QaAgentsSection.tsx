@@ -7,7 +7,7 @@ import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
 
 const RUNS_SHOWN = 5;
-/** Checks and starts go on after the switch or the button has been answered. */
+/** Checks and starts continue after the switch or the button has got its answer. */
 const STATUS_POLL_MS = 3000;
 
 function statusLine({ queued, lastCheck, error }: QaStatus): string {

@@ -1,4 +1,4 @@
-// Takes the next key press as a command's new shortcut.
+// Records the next key press as the new shortcut of a command.
 import { use, useEffect, useState } from 'react';
 import { InSight } from '../../../api/poll.js';
 import { bindingFromEvent } from '../../../shared/shortcuts/binding.js';
@@ -8,13 +8,13 @@ import { bindingConflicts, checkBinding, setBinding } from '../../../shared/shor
 
 export interface Recording {
   id: ShortcutId;
-  /** Why the last press cannot be used. */
+  /** Why the last key press cannot be used. */
   error?: string;
-  /** The last press is taken by other commands, and waits for the user's decision. */
+  /** Other commands have the last shortcut, so the user has to decide. */
   clash?: { binding: string; commands: ShortcutCommand[] };
 }
 
-/** Gives the question to the user where other commands have these keys, or null. */
+/** If other commands have this shortcut, returns a recording that asks the user. Otherwise sets the shortcut and returns null. */
 export function bindUnlessTaken(id: ShortcutId, binding: string | null): Recording | null {
   const commands = binding ? bindingConflicts(id, binding) : [];
   if (binding && commands.length > 0) return { id, clash: { binding, commands } };
@@ -22,7 +22,7 @@ export function bindUnlessTaken(id: ShortcutId, binding: string | null): Recordi
   return null;
 }
 
-/** Stores the press if it can be used. Gives the recording as it goes on, or null when it has ended. */
+/** Sets the shortcut if it can be used. Returns the new state of the recording, or null if it has ended. */
 function record(recording: Recording, press: KeyboardEvent): Recording | null {
   const { id } = recording;
   const alone = !(press.ctrlKey || press.metaKey || press.altKey || press.shiftKey);
@@ -39,7 +39,7 @@ function record(recording: Recording, press: KeyboardEvent): Recording | null {
 
 export function useRecording() {
   const [recording, setRecording] = useState<Recording | null>(null);
-  // Behind another tab it would swallow what is typed there.
+  // While another tab is shown, it would take the keys that are typed there.
   if (!use(InSight) && recording) setRecording(null);
 
   useEffect(() => {
@@ -54,7 +54,7 @@ export function useRecording() {
     const stop = () => setRecording(null);
     window.addEventListener('keydown', onKey, { capture: true, signal });
     window.addEventListener('blur', stop, { signal });
-    // Whoever goes on in a text field, also one beside the settings, means to write there.
+    // If the user moves to a text field, the next keys are for that field.
     window.addEventListener('focusin', event => isTyped(event) && stop(), { signal });
     return () => listening.abort();
   }, [recording]);

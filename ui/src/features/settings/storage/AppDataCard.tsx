@@ -6,7 +6,7 @@ import { SectionCard } from '../../../kit/section-card.js';
 import { formatBytes } from '../../../shared/format/format-number.js';
 import { CopyablePath } from './copyable.js';
 
-/** For the largest folders; the rest are drawn as one. */
+/** For the largest folders. The rest are drawn as one. */
 const SEGMENT_COLORS = [100, 75, 55, 35].map(strength => `color-mix(in oklab, var(--chart-usage) ${strength}%, transparent)`);
 const OTHER_COLOR = 'var(--faint)';
 

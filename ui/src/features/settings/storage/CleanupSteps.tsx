@@ -48,7 +48,7 @@ const CleanupStep = ({ number, done = false, title, description, children }: Cle
 );
 
 interface CleanupStepsProps {
-  /** A readable report exists, whoever wrote it. */
+  /** There is a readable report, even if the user has written it. */
   reported: boolean;
   checking: boolean;
   onCheck: () => void;

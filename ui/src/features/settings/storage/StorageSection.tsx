@@ -20,7 +20,7 @@ const ScanPlaceholder = () => (
 export function StorageSection() {
   const [force, setForce] = useState(false);
   const usage = useAnswer(() => window.qv.storage.usage(force), []);
-  // An agent writes it, in another tab or another program.
+  // An agent writes the report in another tab or another program.
   const report = useAnswerInSight(() => window.qv.storage.report(), [], { freshFor: 0 });
   const steps = useRef<HTMLElement>(null);
   const runButton = useRef<HTMLButtonElement>(null);

@@ -11,7 +11,7 @@ export const CopyablePath = ({ path }: { path: string }) => (
   </div>
 );
 
-/** Never cut: the user has to see all that they would run. */
+/** Never cut, since the user has to see the whole command before running it. */
 export const CopyableCommand = ({ command }: { command: string }) => (
   <div className="flex items-start gap-2 rounded-md bg-well py-0.5 pr-0.5 pl-2">
     <code className="min-w-0 flex-1 py-1 font-mono text-sm wrap-anywhere whitespace-pre-wrap">

@@ -2,7 +2,7 @@ import type { VolumeInfo } from '#contract/storage.js';
 import { formatBytes } from '../../../shared/format/format-number.js';
 
 const GIB = 1024 ** 3;
-/** By position: the second volume is only listed when the app's data lies on another one than the home folder. */
+/** By position: there is a second volume only if the app's data is not on the same disk as the home folder. */
 const VOLUME_NAMES = ['home drive', 'app data drive'];
 
 const STATES = {

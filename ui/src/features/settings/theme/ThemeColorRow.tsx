@@ -9,7 +9,7 @@ interface ThemeColorRowProps {
   label: string;
   value: string;
   overridden: boolean;
-  /** Null brings back the default. */
+  /** Called with null to restore the default. */
   onChange: (color: string | null) => void;
 }
 

@@ -3,14 +3,14 @@ import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { textOn, THEME_COLORS, THEME_CSS_VARIABLES, type ThemeColor } from '../../../stores/theme-colors.js';
 
-/** A few controls in a palette that need not be the one in effect. */
+/** Some controls in a palette that may not be the present one. */
 export function ThemePreview({ colors, radius }: { colors: Record<ThemeColor, string>; radius: number }) {
   const chosen = THEME_COLORS.flatMap(({ name }) => THEME_CSS_VARIABLES[name].map(variable => [variable, colors[name]]));
   const style = {
     ...Object.fromEntries(chosen),
     '--primary-foreground': textOn(colors.accent),
     '--radius': `${radius}rem`,
-    // theme.css mixes these at the root, from the palette in effect.
+    // theme.css calculates these at the root, from the present palette.
     '--raised': colors.background,
     '--edge': colors.border,
     '--muted-foreground': `color-mix(in oklab, ${colors.foreground} 64%, ${colors.background})`,

@@ -19,7 +19,7 @@ const ACCENT_USE = 'Buttons, focus rings and highlights. Applies to both light a
 
 function importChosenFile({ target }: ChangeEvent<HTMLInputElement>): void {
   const file = target.files?.[0];
-  target.value = ''; // or the same file could not be chosen again
+  target.value = ''; // otherwise the same file could not be chosen again
   if (file) void importTheme(file);
 }
 

@@ -1,4 +1,4 @@
-// The custom theme as a file.
+// Saves the custom theme to a file, and reads it from one.
 import { toast } from '../../../kit/toaster.js';
 import { THEME_FILE_MAX_BYTES, type CustomTheme } from '../../../stores/theme-colors.js';
 import { parseThemeFile } from '../../../stores/theme-file.js';
@@ -6,7 +6,7 @@ import { setCustomTheme } from '../../../stores/theme.js';
 
 export function exportTheme({ version, light, dark, radius }: CustomTheme): void {
   const text = JSON.stringify({ version, light, dark, radius }, null, 2);
-  // The link stays out of the document, where a click on it would be sent to the system's browser.
+  // The link is not added to the document, where a click on it would open the system's browser.
   const link = document.createElement('a');
   link.href = URL.createObjectURL(new Blob([text], { type: 'application/json' }));
   link.download = 'quorvel-desktop-theme.json';

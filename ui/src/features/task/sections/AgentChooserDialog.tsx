@@ -14,11 +14,11 @@ export interface AgentChooserDialogProps {
   title: string;
   description: string;
   profiles: readonly AgentProfile[];
-  /** The agent that is preselected. */
+  /** The agent that is selected at first. */
   defaultId: number | undefined;
-  /** An agent is on its way, which this dialog may have started before it was closed and opened again. */
+  /** An agent is starting. This dialog may have started it before it was closed and opened again. */
   isStarting: boolean;
-  /** The dialog stays open when it fails, and shows why. */
+  /** If this fails, the dialog stays open and shows the reason. */
   onStart: (profile: AgentProfile) => Promise<unknown>;
 }
 
@@ -65,10 +65,10 @@ function Chooser(props: Omit<AgentChooserDialogProps, 'open'>) {
   );
 }
 
-/** Picks the agent for a start. */
+/** Lets the user choose the agent for a start. */
 export const AgentChooserDialog = ({ open, ...chooser }: AgentChooserDialogProps) => (
   <Dialog open={open} onOpenChange={chooser.onOpenChange}>
-    {/* The form is mounted anew each time the dialog opens. */}
+    {/* The form is mounted again each time the dialog opens. */}
     {open && <Chooser {...chooser} />}
   </Dialog>
 );

@@ -6,7 +6,7 @@ import { IconButton } from '../../../kit/icon-button.js';
 import { openServerPage } from '../../../shared/tabs/open-server-page.js';
 import { defectLabel, humanizeDefectValue, isOpenDefect, isSevere, type Defect } from './defects.js';
 
-/** On one line, whatever markup it has. */
+/** Converts HTML to one line of plain text. */
 const plainText = (html: string): string =>
   new DOMParser().parseFromString(html.replace(/<[^>]*>/g, ' '), 'text/html').body.textContent.trim();
 
@@ -17,7 +17,7 @@ export function DefectRow({ defect, source, compact }: { defect: Defect; source:
   const open = () => void openServerPage({ path: `/test-lab#/defects/${id}`, title: label, source });
   return (
     <li className={cx('rounded-md py-0.5 pr-0.5 pl-1 hover:bg-hover', !isOpenDefect(defect) && 'text-muted-foreground')}>
-      {/* In a narrow pane the badges go below the title. */}
+      {/* In a narrow pane, the badges are below the title. */}
       <div className={cx('flex min-h-7 items-center gap-x-2', compact ? 'flex-wrap' : '@max-[420px]:flex-wrap')}>
         <span className="font-mono text-sm whitespace-nowrap text-muted-foreground">{label}</span>
         <span dir="auto" className="min-w-0 flex-1 basis-24 truncate text-left" title={title ?? undefined}>

@@ -16,7 +16,7 @@ import { TextField } from '../../../kit/text-field.js';
 import { toast } from '../../../kit/toaster.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 
-/** The value of the choice that makes a space for the project. */
+/** The value of the choice that creates a space for the project. */
 const NEW_SPACE_CHOICE = 'new';
 
 function firstChoice({ own, others, offersNew }: SpaceChoices): string | undefined {
@@ -26,21 +26,21 @@ function firstChoice({ own, others, offersNew }: SpaceChoices): string | undefin
 
 export interface WikiPageDraft {
   title: string;
-  // What a half-failed attempt has already created on the server. The next attempt continues from there.
+  // What a half-finished try has already created on the server. The next try continues from there.
   spaceId?: number;
   page?: { id: number; spaceId: number; title: string };
 }
 
 export interface NewWikiPageFormProps {
   task: TaskDetail;
-  /** Kept by the section, so that closing the form loses nothing. */
+  /** Stored by the section, so that the draft is kept when the form is closed. */
   draft: WikiPageDraft;
   onDraft: (change: Partial<WikiPageDraft>) => void;
   onClose: () => void;
   onCreated: (page: { id: number; title: string }) => void;
 }
 
-/** Makes a page in a space of the wiki and links it to the task. */
+/** Creates a page in a space of the wiki, and links it to the task. */
 export function NewWikiPageForm({ task, draft, onDraft, onClose, onCreated }: NewWikiPageFormProps) {
   const { project, source } = task;
   const { value: spaces, error } = useAnswer(() => fetchSpaceChoices(task), []);

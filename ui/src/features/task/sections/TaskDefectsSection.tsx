@@ -94,7 +94,7 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
   );
 }
 
-/** The defects that were filed against a task, and agents that look for more or fix them. */
+/** A task's defects, and agents that look for more or fix them. */
 export function TaskDefectsSection({ task, compact = false }: { task: TaskDetail; compact?: boolean }) {
   const { source } = task;
   const { value, error, loading, reload } = useAnswerInSight(() => fetchWorkitemDefects(task.id, source), [task.id, source], {

@@ -144,7 +144,7 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
   );
 }
 
-/** The wiki pages of a task: agents read them before they work on it. */
+/** A task's wiki pages. Agents read them before they work on the task. */
 export const TaskWikiSection = (props: TaskWikiSectionProps) => (
   // The key resets the list and the form when the task changes.
   <TaskWiki key={`${props.task.source} ${props.task.id}`} {...props} />

@@ -97,13 +97,13 @@ test('defects are listed newest first; the agent that fixes them hears of the op
       },
     ],
   });
-  fireEvent.click(await enabled('Start')); // the dialog stayed
+  fireEvent.click(await enabled('Start')); // the dialog has stayed open
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
 
   fireEvent.click(await button('Run QA'));
   expect((await screen.findByRole('combobox', { name: 'Agent' })).textContent).toBe('Tester');
 
-  // While that agent is on its way, a closed dialog cannot start another one.
+  // While that agent is starting, a closed dialog cannot start another one.
   let end = () => {};
   launch.mockReturnValueOnce(new Promise((_, fail) => (end = () => fail(new Error('The disk is full.')))));
   fireEvent.click(await button('Start'));
@@ -118,7 +118,7 @@ test('who may not give the task to an agent can start none on it', async () => {
   allowed = false;
   show(5);
   for (const name of ['Run QA', 'Fix with agent']) {
-    await screen.findByRole('group', { name }); // tells why
+    await screen.findByRole('group', { name }); // says why
     expect((await button(name)).hasAttribute('disabled')).toBe(true);
   }
 });

@@ -1,4 +1,4 @@
-// What the Test Lab of a server knows about the defects of a task.
+// The defects of a task, from the server's Test Lab.
 import { isRecord, numberOf } from '#contract/values.js';
 import { anyText, integer, list, record } from '../../../api/readers.js';
 import { requestApiEnvelope } from '../../../api/request.js';
@@ -18,7 +18,7 @@ export const readDefect = record({
   description: anyText,
   severity: anyText,
   status: anyText,
-  // These three come with a defect's details only.
+  // Only a defect's details contain these three.
   steps_to_reproduce: anyText,
   expected: anyText,
   actual: anyText,
@@ -34,19 +34,19 @@ export async function fetchWorkitemDefects(taskId: number, source: Source): Prom
   return list(readDefect)(defects);
 }
 
-/** A defect without a status is new, and so counts as open. */
+/** A defect without a status is new, and counts as open. */
 export const isOpenDefect = ({ status }: Defect): boolean => !CLOSED_DEFECT_STATUSES.includes(status.trim().toLowerCase());
 export const isSevere = ({ severity }: Defect): boolean => SEVERE_DEFECT_SEVERITIES.includes(severity.toLowerCase());
 
 export const defectLabel = ({ id, defect_no }: Defect): string => (defect_no ? `BUG-${defect_no}` : `#${id}`);
 
-/** "in_progress" reads "In progress". */
+/** Turns "in_progress" into "In progress". */
 export function humanizeDefectValue(value: string): string {
   const words = value.replaceAll('_', ' ');
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
-/** What agents need to know of the defects. Where a defect's details fail to load, its list row is used. */
+/** What agents need to know about the defects. If the details of one cannot be loaded, its row in the list is used. */
 export function buildDefectBriefs(defects: readonly Defect[], source: Source): Promise<DefectBrief[]> {
   const detailOf = async (row: Defect): Promise<Defect> => {
     const path = `${TEST_LAB_API_BASE}/defects/detail/${row.id}`;
