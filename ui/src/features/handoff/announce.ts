@@ -31,11 +31,11 @@ export function handoffInboxItem(record: HandoffRecord, merged?: MergedPullReque
 /** With `askOnly`, no agent starts by itself, even if the settings allow it. */
 export function announceHandoff(item: InboxEvent, askOnly: boolean): void {
   const { id, title, body = '' } = item;
-  window.qv.notify.show({ title, body, target: { view: 'inbox', itemId: id } }).catch(() => {}); // the row is there all the same
+  window.qv.notify.show({ title, body, target: { view: 'inbox', itemId: id } }).catch(() => {}); // the row is there even if this fails
   const { pickup } = useHandoffSettings.getState();
   if (pickup === 'off' || !rowOf(id)) return;
 
-  // While another agent is on its way to the task, this start would be ignored, and a click on the offer does not count.
+  // While another agent is starting on the task, this start would be ignored, and a click on the offer does not count.
   const isHeldBack = isStarting(id, taskStartKeyOf(item));
   if (pickup === 'auto' && !askOnly && !isHeldBack) return void startAgentFromInboxItem(item, { inBackground: true });
   const stay = isHeldBack ? UNTIL_DISMISSED : { duration: PICKUP_TOAST_MS };

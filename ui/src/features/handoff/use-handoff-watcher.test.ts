@@ -395,7 +395,7 @@ test('a merged pull request is told once, and its offer starts one deploy agent'
   expect(notified).toEqual(['Pull request #9 merged: ALP-4 is ready to deploy']);
   const [offer] = offers();
   expect(offer!.label).toBe('Start deploy agent');
-  items[0]!['is_done'] = true; // the merge was all that it asked for
+  items[0]!['is_done'] = true; // the handoff asked only for the merge
   click(offer!);
   click(offer!);
   await pass(0);
