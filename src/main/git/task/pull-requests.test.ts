@@ -5,13 +5,14 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { newFolder } from '../../../../dev/test-folder.js';
 import type { Repository } from '../../../../dev/github/repository.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
-import type { GhCliState } from '../../../contract/taskgit.js';
+import type { GhCliState, PullRequestView } from '../../../contract/taskgit.js';
 import { ghState } from '../gh-state.js';
 import { pushBranch } from '../push.js';
+import { requireRepository } from '../repository.js';
 import { pullRequestChecks } from './checks.js';
 import { taskBranch } from './naming.js';
 import { createPullRequest, mergePullRequest } from './pull-requests.js';
-import { taskGitState } from './state.js';
+import { isOutgrown, taskGitState } from './state.js';
 
 const task = { taskUniqId: 'u7', taskKey: 'WEB-7', caseNo: 7, title: 'Login' };
 const BRANCH = 'WEB-7-login';
@@ -127,8 +128,35 @@ test.each([
   expect(await taskGitState(folder, task)).toMatchObject({ pr: { state: 'OPEN' } });
   expect(await mergePullRequest(folder, mergeOf(origin))).toMatchObject({ state: 'MERGED' });
   expect(await taskGitState(folder, task)).toMatchObject({ isOutgrown: false });
-  repo.commit('Later work');
+  repo.commit('Later work', { later: 'work' });
   expect(await taskGitState(folder, task)).toMatchObject({ isOutgrown: true });
+});
+
+const REBASED_ELSEWHERE = ['switch main', 'rm old.txt', 'commit -m Other', 'switch pushed', 'rebase main'];
+const MERGED = ['switch main', 'merge --no-ff --no-edit pushed'];
+const SQUASHED = ['switch main', 'merge --squash pushed', 'commit -m Squashed'];
+const MADE_ANEW = ['branch --force task main'];
+const MORE_WORK = ['switch task', 'mv login.txt sign-in.txt', 'commit -m More'];
+test.each<[what: string, steps: string[], result: boolean]>([
+  ['merged', MERGED, false],
+  ['merged without a merge commit', ['switch main', 'merge --ff-only pushed'], false],
+  ['merged as one commit', SQUASHED, false],
+  ['rebased elsewhere and merged', [...REBASED_ELSEWHERE, ...MERGED], false],
+  ['rebased elsewhere and merged as one commit', [...REBASED_ELSEWHERE, ...SQUASHED], false],
+  ['rebased elsewhere and merged, and has more work', [...REBASED_ELSEWHERE, ...MERGED, ...MORE_WORK], true],
+  ['merged, and has more work', [...MERGED, ...MORE_WORK], true],
+  ['merged, and made anew', [...MERGED, ...MADE_ANEW], true],
+  ['merged as one commit, and made anew', [...SQUASHED, ...MADE_ANEW], true],
+  ['merged as one commit, and made anew with more work', [...SQUASHED, ...MADE_ANEW, ...MORE_WORK], true],
+])('a branch that was %s', async (_, steps, result) => {
+  const { folder, git, commit } = localRepository({ 'old.txt': 'old' });
+  git('switch', '--quiet', '-c', 'task');
+  commit('Work', { 'login.txt': 'login' });
+  git('branch', 'pushed');
+  for (const step of steps) git(...step.split(' '));
+  git('update-ref', 'refs/remotes/origin/main', 'main');
+  const pr = { state: 'MERGED', base: 'main', headSha: git('rev-parse', 'pushed') } as PullRequestView;
+  expect(await isOutgrown(await requireRepository(folder), 'task', pr)).toBe(result);
 });
 
 test("a stranger's fork cannot pass its pull request off as the task's, but the user's own can", async () => {

@@ -14,6 +14,7 @@ import { ghState } from '../gh-state.js';
 import { pullRequestFor } from '../pull-request-view.js';
 import { UNCOUNTED, aheadBehind, lastCommit, localRef, originRef, refExists } from '../refs.js';
 import { repository, repositoryProblem, requireRepository } from '../repository.js';
+import { run } from '../run.js';
 import { countChanges } from '../status.js';
 import { findTaskBranch, refOf, shownCheckoutOf } from './branch.js';
 import { assertTask, newBranchFor, type TaskBranch } from './naming.js';
@@ -41,14 +42,19 @@ async function branchState(root: string, list: BranchList, branch: TaskBranch): 
 const NO_PULL_REQUEST = { pr: null, prError: null, isOutgrown: false };
 
 /** Whether the branch has commits that are missing in its merged pull request, as when the task was opened again. */
-export async function isOutgrown(repo: RepositoryFacts, branch: string, { state, headSha }: PullRequestView): Promise<boolean> {
+export async function isOutgrown(repo: RepositoryFacts, branch: string, pr: PullRequestView): Promise<boolean> {
+  const { state, headSha, base } = pr;
   if (state !== 'MERGED' || !headSha) return false;
   const { root } = repo;
   const tip = (await refExists(root, localRef(branch))) ? localRef(branch) : originRef(branch);
-  const missing = async () => (await aheadBehind(root, tip, headSha)).ahead;
+  // If the branch was rebased elsewhere before the merge, the same changes are in other commits there, which count as the same. But
+  // a branch that is all in the base may have been created after the merge, and has those changes from there.
+  const isInBase = (await run('git', root, ['merge-base', '--is-ancestor', tip, originRef(base)])).ok;
+  const byChanges = isInBase ? [] : ['--cherry-pick', '--no-merges'];
+  const missing = () => run('git', root, ['rev-list', '--count', '--left-only', ...byChanges, `${tip}...${headSha}`, '--']);
   // GitHub's "Update branch" creates a commit that the clone may not have.
-  if ((await missing()) === null) await fetchFailure(repo, headSha);
-  return (await missing()) !== 0;
+  if (!(await missing()).ok) await fetchFailure(repo, headSha);
+  return (await missing()).stdout !== '0';
 }
 
 async function pullRequestState(repo: RepositoryFacts, head: string): Promise<Omit<BranchGithubState, 'gh'>> {
