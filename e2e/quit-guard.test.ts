@@ -35,7 +35,7 @@ beforeEach(async () => {
         views: platform.views,
         runningChatCount: () => chats.length,
         busyTerminals: () => Promise.resolve(terminals.map(({ pid }, i) => ({ id: pid!, name: ['claude', 'npm test'][i]! }))),
-        unfinishedCommits: () => 1,
+        unfinishedWork: () => 1,
         stopAllChats: () => void chats.splice(0).forEach(child => child.kill()),
         killAllTerminals: () => void terminals.splice(0).forEach(child => child.kill()),
       });
@@ -77,7 +77,7 @@ test('a cancelled quit stops nothing, a confirmed one everything', async () => {
   const asked = await app.asked('zenity');
   for (const text of [
     'Quit Quorvel?',
-    'Quitting will stop:\n1 Home chat turn still answering\n2 terminals with a running process (claude, npm test)\n1 commit or push not finished yet',
+    'Quitting will stop:\n1 Home chat turn still answering\n2 terminals with a running process (claude, npm test)\n1 commit, push or upload not finished yet',
     '--ok-label=Cancel --extra-button=Quit anyway',
   ])
     expect(asked).toContain(text);

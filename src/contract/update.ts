@@ -27,8 +27,8 @@ export interface RunningCounts {
   chats: number;
   /** Terminals with a running process. */
   terminals: number;
-  /** Commits and pushes that have not ended. */
-  commits: number;
+  /** Commits, pushes and uploads that have not ended. */
+  unfinished: number;
 }
 
 export const update = {

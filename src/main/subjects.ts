@@ -8,6 +8,7 @@ import type { Platform } from '../platform/platform.js';
 import { createFileSaver } from '../system/file-saver.js';
 import { launch } from '../system/run.js';
 import { removeLeftFolders } from '../system/temporary-folder.js';
+import { unfinishedWork } from '../system/unfinished-work.js';
 import { createAgents } from './agents/agents.js';
 import { agentToolHandlers } from './agents/handlers.js';
 import { retireClaudeRelay } from './agents/usage/retire-relay.js';
@@ -24,7 +25,7 @@ import { chatHandlers, endChatsOnExit } from './chat/handlers.js';
 import { createCollector } from './collector/collector.js';
 import { NO_KEYRING } from './collector/device-token.js';
 import { collectorHandlers } from './collector/handlers.js';
-import { gitHandlers, unfinishedCommits } from './git/handlers.js';
+import { gitHandlers } from './git/handlers.js';
 import { createStartLinks, isLaunchLink } from './launcher/start-link.js';
 import { installQuitGuard } from './lifecycle/quit-guard.js';
 import { previewSession } from './preview/preview-session.js';
@@ -142,7 +143,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     views: platform.views,
     runningChatCount: () => chat.runningChatCount(),
     busyTerminals: () => terminals.busyTerminals(),
-    unfinishedCommits,
+    unfinishedWork,
     stopAllChats: () => chat.stopAllChats(),
     killAllTerminals: () => void terminals.killAllTerminals(),
   });

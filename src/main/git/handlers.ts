@@ -1,5 +1,6 @@
 import type { Handlers } from '../../contract/channels.js';
 import type { TaskIdentity } from '../../contract/task.js';
+import { countedUntilDone } from '../../system/unfinished-work.js';
 import type { Settings } from '../settings.js';
 import { checkpointHandlers } from './checkpoints/handlers.js';
 import { gitInfo } from './info.js';
@@ -26,21 +27,6 @@ interface LinkedFolders {
 }
 
 type GitHandlers = Handlers<'taskgit' | 'git' | 'checkpoints' | 'reposync'>;
-
-let unfinished = 0;
-/** Commits and pushes that are still running, for example because of a slow hook. They end with the app. */
-export const unfinishedCommits = (): number => unfinished;
-
-const countedUntilDone =
-  <Args extends unknown[], Answer>(operation: (...args: Args) => Promise<Answer>) =>
-  async (...args: Args): Promise<Answer> => {
-    unfinished++;
-    try {
-      return await operation(...args);
-    } finally {
-      unfinished--;
-    }
-  };
 
 export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHandlers {
   /** The page names a project, never a path. The operation gets the project's folder in place of its key. */

@@ -11,16 +11,16 @@ export interface RunningWork {
   chats: number;
   /** The terminals in which a program is running. An idle shell does not count. */
   terminals: { id: number; name: string }[];
-  /** Commits and pushes that are still running. */
-  commits: number;
+  /** Commits, pushes and uploads that are still running. */
+  unfinished: number;
 }
 
-function describe({ chats, terminals, commits }: RunningWork): string {
+function describe({ chats, terminals, unfinished }: RunningWork): string {
   const names = terminals.map(terminal => terminal.name).join(', ');
   return [
     chats > 0 && `${counted(chats, 'Home chat turn')} still answering`,
     terminals.length > 0 && `${counted(terminals.length, 'terminal')} with a running process (${names})`,
-    commits > 0 && `${counted(commits, 'commit or push', 'commits or pushes')} not finished yet`,
+    unfinished > 0 && `${counted(unfinished, 'commit, push or upload', 'commits, pushes or uploads')} not finished yet`,
   ]
     .filter(Boolean)
     .join('\n');
@@ -31,7 +31,7 @@ interface Ending {
   message: string;
   doing: string;
   button: string;
-  /** Only these also end commits and pushes. */
+  /** Only these also end commits, pushes and uploads. */
   endsApp?: true;
   /** What happens if the work continues. */
   otherwise?: string;
@@ -57,7 +57,7 @@ export function installQuitGuard(options: {
   views: Pick<Views, 'all'>;
   runningChatCount: () => number;
   busyTerminals: () => Promise<RunningWork['terminals']>;
-  unfinishedCommits: () => number;
+  unfinishedWork: () => number;
   /** What these two functions have stopped no longer counts as running, even if it takes a while to end. */
   stopAllChats: () => void;
   killAllTerminals: () => void;
@@ -72,7 +72,7 @@ export function installQuitGuard(options: {
   const runningWork = async (): Promise<RunningWork> => ({
     chats: options.runningChatCount(),
     terminals: await options.busyTerminals(),
-    commits: options.unfinishedCommits(),
+    unfinished: options.unfinishedWork(),
   });
   function stopWork(): void {
     options.killAllTerminals();
@@ -96,7 +96,7 @@ export function installQuitGuard(options: {
     /** Called each time the question is shown, which may be hours later. */
     const whatStops = async () => {
       const work = await runningWork();
-      if (!endsApp || !parent) work.commits = 0; // without a window, the user agreed when it was closed
+      if (!endsApp || !parent) work.unfinished = 0; // without a window, the user agreed when it was closed
       return describe(work);
     };
     if (!(await whatStops())) return 'nothing';

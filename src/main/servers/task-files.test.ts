@@ -6,6 +6,7 @@ import { desktop, v4 } from '../../../dev/server/both-servers.js';
 import { SAME_OWNER, openSessions, signIn } from '../../../dev/sessions.js';
 import { newFolder } from '../../../dev/test-folder.js';
 import { SOURCES, attachmentProblem, type TaskFileUpload } from '../../contract/data.js';
+import { unfinishedWork } from '../../system/unfinished-work.js';
 import { createApiBridge } from './api-bridge.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION } from './cookie-stores.js';
 import { createDataSource } from './data-source.js';
@@ -169,6 +170,17 @@ test('a file reaches the task with its plain name and type', async () => {
   expect(total).toBe(before + 1);
   expect(items[0]).toMatchObject({ name: 'my _notes_.txt', size: 6 });
   expect(desktop.world.files.where(f => f.name === 'my _notes_.txt')[0]!.type).toBe('application/octet-stream');
+});
+
+test('an upload counts as unfinished work from its first question to the server until it ends or fails', async () => {
+  const steps = [() => files.attachmentLimits('qd'), () => files.uploadTaskFile(file), () => files.uploadTaskFile(file)];
+  for (const step of steps) {
+    const running = step().catch(() => {});
+    expect(unfinishedWork()).toBe(1);
+    await running;
+    expect(unfinishedWork()).toBe(0);
+    desktop.fail({ path: '/scrum/api/tasks/4/attachments' }, 'drop');
+  }
 });
 
 test.each<[string, Partial<Record<keyof TaskFileUpload, unknown>>]>([

@@ -17,6 +17,7 @@ import { recordOf } from '../../contract/values.js';
 import type { Served } from '../../platform/platform.js';
 import { imageTypeOf } from '../../system/image-type.js';
 import { remembered } from '../../system/remembered.js';
+import { countedUntilDone } from '../../system/unfinished-work.js';
 import { NOT_JSON, unreachableText } from './api-bridge.js';
 import { USER_AGENT_TOKEN } from './cookie-stores.js';
 import type { DataSource, FileServer } from './data-source.js';
@@ -159,7 +160,8 @@ export function createTaskFiles(options: {
   const attachmentLimits = (source: Source) => knownLimits(serverOrigin(), source);
 
   return {
-    attachmentLimits,
+    /** Counted as unfinished work, because the page asks for the limits when it starts an upload. */
+    attachmentLimits: countedUntilDone(attachmentLimits),
 
     async downloadTaskFile(filePath: string, source: Source, name?: string): Promise<void> {
       if (!isFilePath(filePath)) throw new Error('This file cannot be downloaded from here.');
@@ -188,7 +190,7 @@ export function createTaskFiles(options: {
     loadOutsidePicture: async (address: string): Promise<FilePreview> => contentOf(await found(await openOutside(address))),
 
     /** Checks the file, which is untrusted, before the upload. The server checks it again. */
-    async uploadTaskFile(input: TaskFileUpload): Promise<TaskFilesAfterUpload> {
+    uploadTaskFile: countedUntilDone(async (input: TaskFileUpload): Promise<TaskFilesAfterUpload> => {
       const taskId = Number(input.taskId);
       if (!Number.isInteger(taskId) || taskId <= 0) throw new Error('Unknown task.');
       const source = sourceOf(input);
@@ -208,7 +210,7 @@ export function createTaskFiles(options: {
       const body = Object(answer.data) as { success?: unknown; data?: TaskFilesAfterUpload };
       if (!answer.ok || body.success === false) throw new Error(refusalOf(answer));
       return body.data ?? { items: [], total: 0 };
-    },
+    }),
 
     /**
      * Null for a missing photo. The photo gets an address of the workbench, where a script or a page from the server would count

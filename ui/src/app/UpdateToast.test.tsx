@@ -8,16 +8,19 @@ import { UpdateToast, runningWorkSentence } from './UpdateToast.js';
 
 test.each([
   [undefined, ''],
-  [{ terminals: 0, chats: 0, commits: 0 }, 'Nothing is running, so no work will be interrupted.'],
-  [{ terminals: 0, chats: 0, commits: 1 }, 'Updating stops 1 commit or push.'],
-  [{ terminals: 2, chats: 1, commits: 0 }, 'Updating stops 2 running terminals and 1 Home chat turn.'],
-  [{ terminals: 1, chats: 1, commits: 2 }, 'Updating stops 1 running terminal, 1 Home chat turn and 2 commits or pushes.'],
+  [{ terminals: 0, chats: 0, unfinished: 0 }, 'Nothing is running, so no work will be interrupted.'],
+  [{ terminals: 0, chats: 0, unfinished: 1 }, 'Updating stops 1 commit, push or upload.'],
+  [{ terminals: 2, chats: 1, unfinished: 0 }, 'Updating stops 2 running terminals and 1 Home chat turn.'],
+  [
+    { terminals: 1, chats: 1, unfinished: 2 },
+    'Updating stops 1 running terminal, 1 Home chat turn and 2 commits, pushes or uploads.',
+  ],
 ])('%j', (running, sentence) => expect(runningWorkSentence(running)).toBe(sentence));
 
 test('the card shows a ready update by itself, and the rest when it was asked for', async () => {
   let push!: (state: UpdateState) => void;
   let endInstall!: (problem?: Error) => void;
-  const running = vi.fn(async () => ({ chats: 0, terminals: running.mock.calls.length, commits: 0 }));
+  const running = vi.fn(async () => ({ chats: 0, terminals: running.mock.calls.length, unfinished: 0 }));
   const main = fakeQv({
     'update:state': () => state({ status: 'ready' }),
     'update:running': running,

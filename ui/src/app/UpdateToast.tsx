@@ -15,11 +15,11 @@ import { onAnchor } from '../kit/toaster.js';
 /** What a restart would stop; empty until it is known. */
 export function runningWorkSentence(running: RunningCounts | null | undefined): string {
   if (!running) return '';
-  const { terminals, chats, commits } = running;
+  const { terminals, chats, unfinished } = running;
   const parts = [
     terminals > 0 && counted(terminals, 'running terminal'),
     chats > 0 && counted(chats, 'Home chat turn'),
-    commits > 0 && counted(commits, 'commit or push', 'commits or pushes'),
+    unfinished > 0 && counted(unfinished, 'commit, push or upload', 'commits, pushes or uploads'),
   ].filter(part => part !== false);
   if (parts.length === 0) return 'Nothing is running, so no work will be interrupted.';
   return `Updating stops ${new Intl.ListFormat('en-GB').format(parts)}.`;
