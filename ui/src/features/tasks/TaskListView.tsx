@@ -42,7 +42,7 @@ function useWidth(element: RefObject<HTMLElement | null>): number {
   return width;
 }
 
-/** By a column that is in sight; else the order of the server. */
+/** Sorted by the chosen column while it is shown, else as the server sends them. */
 function useSorted(groups: readonly TaskGroup[], columns: readonly ListColumn[], [sort]: TableSort): readonly TaskGroup[] {
   const sortValue = columns.find(column => column.id === sort?.id)?.sortValue;
   const desc = sort?.desc ?? false;
@@ -52,7 +52,7 @@ function useSorted(groups: readonly TaskGroup[], columns: readonly ListColumn[],
   );
 }
 
-/** While the list has the focus, the next row takes over the mark of one that has gone. */
+/** When the marked row disappears while the list has the focus, the next row is marked. */
 function useLastingMark(
   rows: readonly BacklogTask[],
   { activeTaskId, actions, viewport }: Pick<TaskListViewProps, 'activeTaskId' | 'actions' | 'viewport'>,
@@ -134,7 +134,7 @@ export function TaskListView(props: TaskListViewProps) {
   useLastingMark(rows, props);
   const isActive = ({ id }: BacklogTask) => id === activeTaskId;
 
-  /** Empty while the active row is scrolled out, and so not on the page. */
+  /** Undefined while the active row is scrolled out of sight, as it is not rendered then. */
   function activeRowId(): string | undefined {
     if (activeTaskId === null || !tasks.some(isActive)) return undefined;
     const isDrawn = ranges.some(({ group, from, to }) => group.tasks.slice(from, to).some(isActive));
@@ -171,7 +171,7 @@ export function TaskListView(props: TaskListViewProps) {
         tabIndex: 0,
         onKeyDown: press,
         onClickCapture: actions.onClick,
-        onMouseDown: event => event.detail > 1 && event.preventDefault(), // a double click opens, and marks no word
+        onMouseDown: event => event.detail > 1 && event.preventDefault(), // a double click opens the task and must not select a word
       }}
     >
       <div style={{ minWidth: widthOf(visible) }}>

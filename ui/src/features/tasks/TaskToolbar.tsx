@@ -21,7 +21,7 @@ interface SearchBoxProps {
   placeholder: string;
 }
 
-/** Searches once the typing pauses. */
+/** Searches once the user stops typing. */
 function SearchBox({ search, onSearch, placeholder }: SearchBoxProps) {
   const [text, setText] = useState(search);
   /** The last search that this box sent. Only a different value, which came from outside, may replace what is typed. */
@@ -52,7 +52,7 @@ export interface TaskToolbarProps {
   choices: BacklogChoices;
   onChoose: Choose;
   filterOptions: BacklogPage['filterOptions'] | undefined;
-  /** Null while the tasks are on their way. */
+  /** Null while the tasks load. */
   taskCount: number | null;
   /** Missing while the project is not known. */
   onNewTask: (() => void) | undefined;

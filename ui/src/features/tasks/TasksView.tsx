@@ -39,7 +39,7 @@ export function TasksView() {
   const list = useRef<HTMLDivElement>(null);
   const hold = useCallback((above: HTMLDivElement) => holdRows(above, list), []);
 
-  // Each answer brings its own choices: a person may have left the project, or a status may have gone.
+  // Each answer has its own filter options: a person may have left the project, or a status may have been deleted.
   const offered = data?.filterOptions;
   const [filteredBy, setFilteredBy] = useState(offered);
   if (offered && filteredBy !== offered) {
@@ -49,7 +49,7 @@ export function TasksView() {
 
   const groups = useMemo(() => (data ? taskGroups(groupedBy, data) : []), [data, groupedBy]);
   const tasks = useMemo(() => groups.flatMap(group => group.tasks), [groups]);
-  // A list that is being grouped anew will not have the headings in sight.
+  // While the list is being grouped in another way, the groups in sight are not the ones that will come.
   const isComing = backlog.loading && groupedBy === groupBy;
   const selection = useTaskSelection(project, isComing ? null : groups);
   const { selected, actions } = selection;

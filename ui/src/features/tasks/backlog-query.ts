@@ -1,8 +1,8 @@
-// What the user has chosen to see of a project's tasks, and how the server is asked for it.
+// What the user has chosen to see of a project's tasks, and the request that this makes to the server.
 import type { BacklogPage, FilterOption } from '../../api/backlog.js';
 import type { GroupBy } from './task-groups.js';
 
-/** The server applies these; their values are its words. */
+/** The server applies these and defines their values. */
 export const QUICK_FILTERS = [
   { value: 'All', label: 'All tasks' },
   { value: 'Assigned to me', label: 'Assigned to me' },

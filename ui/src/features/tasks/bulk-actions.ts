@@ -1,4 +1,4 @@
-// Changes of many tasks at once. The server says which ones it refused.
+// Changes of many tasks at once. The server reports which ones it refused.
 import { anyText, integer, list, record } from '../../api/readers.js';
 import { ApiError, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';

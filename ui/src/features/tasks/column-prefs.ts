@@ -39,7 +39,7 @@ export function useColumnPrefs() {
     },
   };
 }
-/** A column that the stored order does not know comes right after the one before it in the default order. */
+/** A column that the stored order does not have comes right after the one before it in the default order. */
 export function mergeColumnOrder(defaultIds: readonly string[], storedOrder: readonly string[]): string[] {
   const movable = defaultIds.filter(id => id !== SELECT);
   const order = [...new Set(storedOrder)].filter(id => movable.includes(id));

@@ -16,7 +16,7 @@ export interface ListColumn {
   header: ReactNode;
   /** Its name in the columns menu; without one it is always shown. */
   option?: string;
-  /** Without one it stays. Of the others those with the lowest number are the first to go when the pane is too narrow. */
+  /** When the pane is too narrow, the column with the lowest number is hidden first. A column without a number is never hidden. */
   givesWay?: number;
   /** In pixels; the title takes the rest. */
   width?: number;
@@ -40,7 +40,7 @@ export interface ListLookups {
 }
 
 export const SELECT_COLUMN = 'select';
-/** Other columns are hidden until the title has this many pixels. When none can go any more, the list scrolls sideways. */
+/** Other columns are hidden until the title has this many pixels. When no more can be hidden, the list scrolls sideways. */
 const TITLE_WIDTH = 240;
 /** Holds the columns menu in the header, and nothing in the rows. */
 export const TRAILING_WIDTH = 32;

@@ -1,4 +1,4 @@
-// What a new task needs, and how it is made.
+// What a new task needs, and how it is created.
 import { SOURCE_V4 } from '#contract/data.js';
 import { typedToHtml } from '#contract/html-text.js';
 import type { BacklogPage } from '../../api/backlog.js';
@@ -40,8 +40,8 @@ export interface NewTaskChoices extends Pick<BacklogPage, 'types' | 'members' | 
 const offeredOr = (value: string, choices: Choices): string => (choices.some(({ id }) => String(id) === value) ? value : NONE);
 
 /**
- * The form is kept between openings. A person, a sprint or another choice that has gone since is left to the server: the field
- * could not show it, and the task would get it unseen.
+ * The form is kept between openings. A person, a sprint or another choice that no longer exists is left to the server: the field
+ * could not show it, and the task would get it without the user seeing it.
  */
 export const withOfferedChoices = (form: NewTaskForm, { types, members, sprints, agents }: NewTaskChoices): NewTaskForm => ({
   ...form,

@@ -18,7 +18,7 @@ export type SortValue = string | number | null | undefined;
 
 const isMissing = (value: SortValue) => value === null || value === undefined || value === '';
 
-/** Numbers by value, everything else as text. What has no value comes last either way, and equal rows stay as they are. */
+/** Numbers by value, everything else as text. Rows without a value come last in both directions, and equal rows keep their order. */
 export function sortedBy<Row>(rows: readonly Row[], valueOf: (row: Row) => SortValue, desc: boolean): Row[] {
   return rows
     .map(row => ({ row, value: valueOf(row) }))

@@ -24,7 +24,7 @@ export interface TaskGroup {
 const statusGroups: Record<string, string> = { todo: 'To do', inProgress: 'In Progress', done: 'Done' };
 const PRIORITIES = ['0', '1', '2'];
 
-/** A sprint that the server does not list has no name and no place, so its tasks are not shown. */
+/** A sprint that the server does not list has neither a name nor a position, so its tasks are not shown. */
 function groupOrder(groupBy: GroupBy, { tasksByGroup, sprints }: BacklogPage): string[] {
   const present = (keys: string[]) => keys.filter(key => Object.hasOwn(tasksByGroup, key));
   if (groupBy === 'sprint') return present(['backlog', ...sprints.map(sprint => String(sprint.id))]);

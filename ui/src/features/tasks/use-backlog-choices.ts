@@ -3,7 +3,7 @@ import { DEFAULT_FILTERS, type BacklogFilters } from './backlog-query.js';
 import type { GroupBy } from './task-groups.js';
 import { readTaskListView, writeTaskListView, type TaskListMode } from './task-list-mode.js';
 
-/** What the toolbar sets. Only the view outlives the tab. */
+/** What the toolbar sets. Only the view is kept when the tab is closed. */
 export interface BacklogChoices {
   view: TaskListMode;
   filters: BacklogFilters;

@@ -8,7 +8,7 @@ const HEADER_HEIGHT = 28;
 /** Extra rows above and below the viewport, so that scrolling shows no gap. */
 const SPARE_ROWS = 12;
 
-/** Which rows of each group have to be drawn. One line is counted for each heading, task and Load more, all of one height. */
+/** Which rows of each group have to be rendered. Each heading, task and "Load more" is one line, and all lines have the same height. */
 export function useGroupRows(
   groups: readonly TaskGroup[],
   collapsed: ReadonlySet<string>,
@@ -36,12 +36,12 @@ export function useGroupRows(
   return {
     /** The tasks of the open groups, from top to bottom. */
     tasks,
-    /** With the range of tasks to draw; its end is exclusive. */
+    /** Each group with the range of its tasks to render; the end is exclusive. */
     ranges: places.map(({ group, first }) => {
       const within = (line: number) => Math.min(Math.max(line - first, 0), group.tasks.length);
       return { group, from: within(start), to: within(end) };
     }),
-    /** The task that is a number of rows further down, or up, or else the last or first; the first when `taskId` is in no open group. */
+    /** The task `step` rows further down, but at most the last or first; the first when `taskId` is in no open group. */
     taskFrom(taskId: number | null, step: number): BacklogTask | undefined {
       const at = tasks.findIndex(task => task.id === taskId);
       return tasks[at < 0 ? 0 : Math.max(0, Math.min(at + step, tasks.length - 1))];

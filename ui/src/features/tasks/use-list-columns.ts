@@ -6,7 +6,7 @@ import { useNow } from '../../shared/format/use-now.js';
 import { mergeColumnOrder, type ColumnPrefs } from './column-prefs.js';
 import { buildListColumns, fitColumns } from './list-columns.js';
 
-/** Room at the sides that the columns leave free. */
+/** Pixels at the sides of the list that no column uses. */
 const SIDE_ROOM = 26;
 
 interface Shown extends Pick<BacklogPage, 'members' | 'types' | 'statuses'> {
@@ -14,7 +14,7 @@ interface Shown extends Pick<BacklogPage, 'members' | 'types' | 'statuses'> {
   tasks: readonly BacklogTask[];
 }
 
-/** The columns in the user's order, and those of them that the user wants and the pane has room for. */
+/** All columns in the user's order, and as `visible` those that the user wants and the pane has room for. */
 export function useListColumns(
   { source, members, types, statuses, tasks }: Shown,
   { order, hidden }: ColumnPrefs,
@@ -41,7 +41,7 @@ export function useListColumns(
     return mergeColumnOrder([...byId.keys()], order).map(id => byId.get(id)!);
   }, [all, order]);
   const fit = fitColumns(columns, hidden, paneWidth - SIDE_ROOM);
-  // While the pane is being resized, the rows are drawn anew only when a column comes or goes.
+  // While the pane is being resized, the rows are rendered again only when a column appears or disappears.
   const shownIds = fit.visible.map(column => column.id).join();
   // oxlint-disable-next-line react/exhaustive-deps, react/memo-dependencies
   const visible = useMemo(() => fit.visible, [columns, shownIds]);

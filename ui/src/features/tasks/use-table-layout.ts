@@ -3,7 +3,7 @@ import { useColumnPrefs } from './column-prefs.js';
 import type { TableSort } from './sort.js';
 import { toggled } from './use-task-selection.js';
 
-/** How the list and the spreadsheet arrange the tasks. Both share it, so that a change of view keeps it. */
+/** How the list and the spreadsheet arrange the tasks. They share it, so that it stays when the user switches between them. */
 export function useTableLayout() {
   const [sort, onSort] = useState<TableSort>([]);
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());

@@ -15,7 +15,7 @@ interface Selection {
   project: ProjectDetail | null;
   selected: ReadonlySet<number>;
   activeTaskId: number | null;
-  /** The groups whose headings were ticked while the list is on its way: it may show tasks which have just left them. */
+  /** The groups whose headings were ticked while the list was being loaded again: their tasks are ticked when it arrives. */
   awaited: readonly string[];
 }
 
@@ -31,8 +31,8 @@ export const toggled = <T>(set: ReadonlySet<T>, values: readonly T[], on: boolea
   on ? new Set([...set, ...values]) : new Set([...set].filter(value => !values.includes(value)));
 
 /**
- * Which tasks of the project are ticked, which one has the cursor and which one is previewed, and how rows change that. `groups` is
- * null while newer tasks of the same groups are on their way.
+ * Which tasks of the project are ticked, which one is active and which one is previewed, and the actions that change this.
+ * `groups` is null while newer tasks of the same groups are being loaded.
  */
 export function useTaskSelection(project: ProjectDetail | null, groups: readonly TaskGroup[] | null) {
   const source = sourceOf(project);
@@ -46,7 +46,7 @@ export function useTaskSelection(project: ProjectDetail | null, groups: readonly
   const previewedTaskId = useWorkbench(({ quickTask }) => (quickTask?.source === source ? quickTask.id : null));
 
   const actions = useMemo((): TaskActions => {
-    // A bulk action may end after a switch of project, where its ids would mean other tasks.
+    // A bulk action may end after the user has switched to another project, where its ids would mean other tasks.
     const change = (next: (now: Selection) => Partial<Selection>) =>
       setSelection(now => (now.project === project ? { ...now, ...next(now) } : now));
     const onActive = (activeTaskId: number) => change(() => ({ activeTaskId }));

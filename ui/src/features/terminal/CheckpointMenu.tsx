@@ -37,7 +37,7 @@ export function CheckpointMenu({ scope, cwd, toolId, task, returnFocus }: Checkp
   } = useAnswer(wasOpened && (() => window.qv.checkpoints.list(scope, cwd)), [scope, cwd]);
 
   useEffect(() => {
-    // Most folders outside a project cannot have one, and nobody asked for it.
+    // Most folders outside a project cannot have a checkpoint, and the user did not ask for this one.
     if (isAgent) window.qv.checkpoints.create(scope, cwd, AUTO_CHECKPOINT_LABEL).catch(() => {});
   }, [scope, cwd, isAgent]);
 

@@ -5,7 +5,7 @@ import { TextField } from '../../kit/text-field.js';
 import { matchesBinding } from '../../shared/shortcuts/dispatch.js';
 import type { Widget } from './widget.js';
 
-/** The terminal is dark in both themes, and the widget takes nothing but hex values. */
+/** The terminal is dark in both themes, and the widget accepts only hex colours. */
 const decorations = {
   matchBackground: '#5c3a14',
   matchOverviewRuler: '#5c3a14',

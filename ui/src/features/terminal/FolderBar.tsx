@@ -138,13 +138,13 @@ export function FolderBar({
 }: FolderBarProps) {
   const bindings = useBindings();
 
-  /** What one does after a choice here is type to the program. On a button of the bar, the letters would open other screens. */
+  /** After a choice here the user types to the program. On a button of the bar, the letters would open other screens. */
   function returnFocus(event: Event): void {
     event.preventDefault();
     if (!hasFocusMovedOn()) focusTerminal();
   }
 
-  /** The main pane starts anew in the chosen folder, without the orders for the last one; the other panes keep their processes. */
+  /** Starts the main pane again in the chosen folder, without its old instructions. The other panes keep their processes. */
   async function chooseFolder(): Promise<void> {
     try {
       const chosen = await window.qv.chooseProjectFolder(projectKey ?? '');

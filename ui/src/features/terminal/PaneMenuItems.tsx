@@ -7,13 +7,13 @@ import { copySelection, pasteClipboard } from './clipboard.js';
 import type { PaneCommand } from './key-filter.js';
 import type { ShareTarget } from './share-output.js';
 
-/** What a pane may offer, as its tab sees it. */
+/** What the menu of a pane may offer. The pane's tab decides it. */
 export interface PaneMenu {
-  /** The pane lives in a tab, and not in the details pane. */
+  /** True in a tab, false in the details pane. */
   splittable: boolean;
   canClose: boolean;
   canSplit: boolean;
-  /** The tab has a task to take a comment or a wiki page. */
+  /** The tab has a task, which can get a comment or a wiki page. */
   hasTask: boolean;
 }
 

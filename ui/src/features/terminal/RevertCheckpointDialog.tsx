@@ -1,4 +1,4 @@
-// Shows what going back to a checkpoint would change, does it, and can tell the task of it.
+// Shows what going back to a checkpoint would change, does it, and can add a comment about it to the task.
 import { useMemo, useState } from 'react';
 import type { Checkpoint, CheckpointChanges, RevertResult } from '#contract/checkpoints.js';
 import { taskKeyOf } from '#contract/task.js';

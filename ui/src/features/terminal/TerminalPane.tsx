@@ -1,4 +1,4 @@
-// One terminal widget on one session. The process outlives the pane: the next pane with the same key attaches to it.
+// One terminal widget on one session. Closing the pane does not end the process: the next pane with the same key attaches to it.
 import { useEffect, useEffectEvent, useRef, useState, type Ref } from 'react';
 import { flushSync } from 'react-dom';
 import type { Terminal } from '@xterm/xterm';
@@ -21,7 +21,7 @@ export interface TerminalPaneHandle {
   element: HTMLElement;
   focus: () => void;
   hasOpenQuestion: () => boolean;
-  /** Puts a text where the user writes to the program, and sends nothing. False when the program does not take it. */
+  /** Puts a text where the user writes to the program, without sending it. Resolves to false when the program does not accept it. */
   paste: (text: string) => Promise<boolean>;
   read: () => TerminalOutput | undefined;
 }
@@ -29,7 +29,7 @@ export interface TerminalPaneHandle {
 export interface TerminalPaneProps {
   sessionKey: string;
   request: TerminalRequest;
-  /** The pane's tab is in sight, and of that tab's panes this one gets the keyboard. */
+  /** The pane's tab is in sight, and this is the pane in it that gets the focus. */
   active: boolean;
   menu: PaneMenu;
   onStarted: (session: Pick<TerminalSession, 'name' | 'cwd'>) => void;
@@ -37,13 +37,14 @@ export interface TerminalPaneProps {
   onExit: (exitCode: number) => void;
   onCommand: (command: PaneCommand) => void;
   onShare: (target: ShareTarget) => void;
-  /** Called with null when the pane goes away. */
+  /** Called with null when the pane is unmounted. */
   onHandle: (handle: TerminalPaneHandle | null) => void;
 }
 
 /**
- * A terminal that has loaded, or has come in sight, leaves the keyboard to whoever is typing outside its tab. Beside the tab in
- * front it may have come by itself, so it leaves it there to whoever is anywhere else.
+ * Whether a terminal that has just loaded or appeared may take the focus from where it is. In the active tab, only a text field
+ * elsewhere, a menu or a dialog keeps it. Outside that tab, the terminal may have opened by itself, so there everything elsewhere
+ * does.
  */
 function mayTakeKeyboard(frame: HTMLElement): boolean {
   const at = document.activeElement;
@@ -58,8 +59,8 @@ const COULD_NOT_START = 'Could not start';
 const exited = (exitCode: number) => `Exited (${exitCode})`;
 
 /**
- * Holds the focus once it has left the terminal, so that Tab and Shift+Tab go on from here. In a split view, Tab would lead
- * from an element with a negative `tabindex` back into the terminal.
+ * Has the focus after the user has left the terminal, so that Tab and Shift+Tab continue from here. In a split view, Tab would
+ * lead from an element with a negative `tabindex` back into the terminal.
  */
 function FocusHolder({ ref }: { ref: Ref<HTMLDivElement> }) {
   const [focused, setFocused] = useState(false);
@@ -77,7 +78,7 @@ function FocusHolder({ ref }: { ref: Ref<HTMLDivElement> }) {
 }
 
 interface AttachedPaneProps extends TerminalPaneProps {
-  /** Builds the pane anew, which starts a program that could not start before. */
+  /** Builds the pane again, which starts a program that could not start before. */
   onStartAgain: () => void;
 }
 
@@ -94,7 +95,7 @@ function AttachedPane(props: AttachedPaneProps) {
   const [findText, setFindText] = useState('');
 
   function openFind(): void {
-    flushSync(() => setFinding(true)); // what is typed next must not reach the program
+    flushSync(() => setFinding(true)); // what the user types next must not reach the program
     findField.current?.focus();
     findField.current?.select();
   }
@@ -186,8 +187,8 @@ function AttachedPane(props: AttachedPaneProps) {
 }
 
 /**
- * A changed request builds the pane anew only when that starts a process. The request changes right after most starts, when
- * the tab learns its folder, and a new widget would leave the first queries of the program unanswered.
+ * A changed request builds the pane again only when this starts a process. The request changes right after most starts, when the
+ * tab learns its folder. A new widget would then leave the program's first queries unanswered.
  */
 export function TerminalPane(props: TerminalPaneProps) {
   const request = JSON.stringify(props.request);

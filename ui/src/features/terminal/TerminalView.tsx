@@ -1,4 +1,4 @@
-// A terminal tab: its folder bar above up to six panes. The details pane embeds it as one bare pane.
+// A terminal tab: its folder bar above up to six panes. The details pane shows it as a single pane without the bar.
 import { useEffect, useEffectEvent, useState } from 'react';
 import { X } from 'lucide-react';
 import { DEFAULT_SHELL_ID, type TerminalRequest } from '#contract/terminal.js';
@@ -43,25 +43,25 @@ const { closeTab, updateTabParams } = useWorkbench.getState();
 
 /** The fields of the request are those of the main pane. */
 export interface TerminalViewProps extends Omit<TerminalRequest, 'cols' | 'rows'> {
-  /** For an embedding, the key of its session. */
+  /** In the details pane, the key of its session. */
   tabId: string;
   projectKey?: string | undefined;
   /** The server of the task. */
   source?: Source | undefined;
   /** The stored tree. */
   panes?: string | undefined;
-  /** For an embedding: no folder bar, no splits, no tab commands. */
+  /** For the details pane: no folder bar, no splits, no tab commands. */
   hideFolderBar?: boolean;
   active: boolean;
 }
 
-/** Further panes run the tab's own shell, or beside an agent the first that is installed. */
+/** New panes run the same shell as the tab. In the tab of an agent, they run the first installed shell. */
 function splitPaneTool(toolId: string, tools: ToolCatalogue | undefined): string {
   const shells = tools?.shells.filter(shell => shell.installed) ?? [];
   return (shells.find(shell => shell.id === toolId) ?? shells[0])?.id ?? DEFAULT_SHELL_ID;
 }
 
-/** As it is stored now: two panes can end before the next render. */
+/** Read from the store each time, as two panes can end before the next render. */
 function storedTree(tabId: string) {
   const tab = useWorkbench.getState().tabs.find(({ id }) => id === tabId);
   return parsePanes(tab?.kind === 'terminal' ? tab.params?.panes : undefined);
@@ -102,13 +102,13 @@ export function TerminalView(props: TerminalViewProps) {
   const tools = useAnswer(() => loadTools(), []);
   const nameOf = (paneId: string) => names[paneId] ?? (paneId === MAIN_PANE ? 'Terminal' : 'Shell');
 
-  /** A pane that is yet to be built takes the keyboard itself. */
+  /** A pane that is not built yet takes the focus by itself. */
   function focusPane(paneId: string | undefined): void {
     if (!paneId) return;
     setChosenPane(paneId);
     handles.get(paneId)?.focus();
   }
-  // Whoever comes to answer the agent would otherwise type into the shell beside it.
+  // The user comes to answer the agent, and must not type into the shell beside it.
   const focusAgent = useEffectEvent((shownTabId: string) => focusPane(shownTabId === tabId ? MAIN_PANE : undefined));
   useEffect(() => onPageEvent('qv:agent-shown', id => void afterFocusReturn(() => focusAgent(id))), []);
 
@@ -121,7 +121,7 @@ export function TerminalView(props: TerminalViewProps) {
     focusPane(after.added);
   }
 
-  /** The keyboard moves on from the pane, but not from where the user is when a program ends by itself. */
+  /** `hasKeyboard` is false for a program that ended by itself: the focus then stays where the user is. */
   function closePane(paneId: string, hasKeyboard = true): void {
     if (paneId === MAIN_PANE) return;
     killTerminalSession(paneSessionKey(tabId, paneId));

@@ -3,7 +3,7 @@ import type { Terminal } from '@xterm/xterm';
 import { expect, test } from 'vitest';
 import { hasOpenQuestion, pasteText } from './agent-screen.js';
 
-/** Answers each paste with `reply`, as a program does. */
+/** Writes `reply` after each paste, as a program does. */
 async function showing(screen: string, reply = ''): Promise<Terminal> {
   const terminal = new headless.Terminal({ cols: 60, rows: 12, allowProposedApi: true });
   const paste = () => terminal.write(reply);

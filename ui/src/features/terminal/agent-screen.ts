@@ -1,15 +1,15 @@
-// What an agent's terminal tells of it, and a text put where its user writes to it.
+// Reads from an agent's terminal whether it asks something, and pastes text where the user writes to it.
 import type { Terminal } from '@xterm/xterm';
 import { paste } from './clipboard.js';
 
-/** A busy machine may need this long until a program shows what it was given. */
+/** On a busy machine, a program may take this long to show what was pasted. */
 const ECHO_LIMIT_MS = 5000;
-/** Enough of a text to know it by, and less than a row. */
+/** Enough of a text to recognise it, and less than a row. */
 const KNOWN_BY_CHARS = 24;
-/** What was pasted may push the rows above it out of sight. */
+/** A pasted text may push the rows above it out of sight. */
 const ROWS_ABOVE = 200;
 
-/** Agents mark where the next key goes: the beginning of the message, or one of the answers to choose from. */
+/** Agents mark the row where the next key goes: the start of the message, or one of the answers to choose from. */
 const MARKED_ROW = /^[\s│┃]*[❯›>●](\s|$)/;
 const MARKED_ANSWER = /^[\s│┃]*[❯›>●]\s*\d+\./;
 
@@ -19,13 +19,13 @@ function rowsOf({ buffer: { active }, rows }: Terminal, above: number): string[]
   return Array.from({ length: count }, (_, row) => active.getLine(first + row)?.translateToString(true) ?? '');
 }
 
-/** The agent shows a list of answers to choose from. Some of them would take a pasted text for an answer. */
+/** Whether the agent shows a list of answers to choose from. Some agents would take a pasted text for an answer. */
 export function hasOpenQuestion(terminal: Terminal): boolean {
   const marked = rowsOf(terminal, 0).findLast(row => MARKED_ROW.test(row));
   return marked !== undefined && MARKED_ANSWER.test(marked);
 }
 
-/** Programs draw frames around a text, and break its lines where they like. */
+/** Programs draw frames around a text and break its lines anywhere, so only letters and digits are compared. */
 const lettersOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, '');
 
 /** How often the terminal shows the text's beginning or end, or the note "[Pasted ...]" that agents show for a long one. */
@@ -37,8 +37,8 @@ function timesShown(terminal: Terminal, text: string): number {
 }
 
 /**
- * Pastes a text, and answers whether the program has taken it. One that asks something ignores it, or takes each character for a
- * key if it knows no pasting, so that a digit would answer.
+ * Pastes a text, and resolves to whether the program has accepted it. A program that asks something ignores it. One that does not
+ * support pasting would take each character for a key, and a digit for its answer.
  */
 export function pasteText(terminal: Terminal, text: string): Promise<boolean> {
   if (!terminal.modes.bracketedPasteMode) return Promise.resolve(false);

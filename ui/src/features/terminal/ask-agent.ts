@@ -1,8 +1,8 @@
-// A request to the agent that runs in a terminal. Nothing is sent while the agent asks something: Enter would be the answer.
+// Sends a request to the agent that runs in a terminal. Nothing is sent while the agent asks something: Enter would answer it.
 import { isTerminalRunning, writeTerminalSession } from '../../stores/terminal-sessions.js';
 import type { TerminalPaneHandle } from './TerminalPane.js';
 
-/** Some agents take an Enter that comes right after a pasted text for a part of it. */
+/** Some agents take an Enter that comes right after a pasted text as part of it. */
 const AFTER_PASTE_MS = 200;
 
 export interface AgentTerminal {

@@ -1,4 +1,4 @@
-// Ties a widget to a session of the registry: output one way, keys and sizes the other.
+// Connects a widget to a terminal session: it shows the session's output, and sends it keys and its size.
 import type { TerminalRequest } from '#contract/terminal.js';
 import {
   ensureTerminalSession,
@@ -18,15 +18,15 @@ export interface Attachment {
   sessionKey: string;
   /** Used when the session has to be started. */
   request: TerminalRequest;
-  /** The session has answered; it may have failed to start, or have ended before. */
+  /** The session is known. It may have failed to start, or have ended already. */
   onAttached: (session: TerminalSession) => void;
   onExit: (exitCode: number) => void;
 }
 
-/** Answers the function that detaches the widget. The session and its process stay. */
+/** Returns a function that detaches the widget. The session and its process stay. */
 export function attachSession({ terminal, fit }: Widget, { sessionKey, request, onAttached, onExit }: Attachment): () => void {
   let detached = false;
-  /** The widget answers the old queries in a replay, and the program would take those answers for typing. */
+  /** During a replay the widget answers old queries again, and the program would take those answers for typing. */
   let replaying = false;
   let stopOutput = () => {};
 
@@ -39,14 +39,14 @@ export function attachSession({ terminal, fit }: Widget, { sessionKey, request, 
   const observer = new ResizeObserver(() => replaying || fit());
   observer.observe(terminal.element!.parentElement!);
 
-  /** At the size that the text was written for, so that its cursor movements fit. The widget wraps it anew afterwards. */
+  /** Replays at the size for which the text was written, so that its cursor movements fit. The widget wraps it again afterwards. */
   function replay({ buffer, size }: TerminalSession): void {
     const kept = buffer.replay();
     if (!kept) return tellSize();
     replaying = true;
     if (size) terminal.resize(size.cols, size.rows);
-    // After an input, the widget reads at once what it is given. Keys could otherwise come first and be lost, and a pasted text
-    // could run, as the widget would not know yet how the program takes one.
+    // After an input, the widget parses the next write at once. Otherwise keys could come first and be lost, and a pasted text
+    // could run, as the widget would not know yet that the program supports pasting.
     terminal.input('');
     terminal.write(kept, () => {
       if (detached) return;

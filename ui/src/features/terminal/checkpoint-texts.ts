@@ -3,7 +3,7 @@ import { formatClock } from '../../shared/format/format-time.js';
 
 const NOTE_PATHS = 20;
 
-/** The comment that tells a task's readers of a revert. */
+/** The comment that tells the readers of a task about a revert. */
 export function revertNote(
   { n, label, at }: Checkpoint,
   { restored, removed }: RevertResult,

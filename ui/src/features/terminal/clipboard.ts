@@ -7,7 +7,7 @@ export async function copySelection(terminal: Terminal): Promise<void> {
   await navigator.clipboard.writeText(terminal.getSelection()).catch(() => toast.error('Could not copy to the clipboard.'));
 }
 
-/** Control characters but tab and line break. With them a copied text could end the paste and run by itself. */
+/** Control characters except tab and line break. They could end the paste early, and the rest of the text would run as a command. */
 const CONTROLS = /(?![\t\r\n])\p{Cc}/gu;
 
 /** Everything that is pasted into a terminal goes through here. */

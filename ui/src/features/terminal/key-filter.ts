@@ -3,7 +3,7 @@ import { eventKey } from '../../shared/shortcuts/binding.js';
 import { matchesBinding } from '../../shared/shortcuts/dispatch.js';
 import { IS_MAC } from '../../shared/shortcuts/platform-keys.js';
 
-/** The first that matches counts. */
+/** The first one that matches applies. */
 const TERMINAL_COMMANDS = [
   ['terminal.splitRight', 'splitRight'],
   ['terminal.splitDown', 'splitDown'],
@@ -33,13 +33,13 @@ function actionOf(event: KeyboardEvent, { canClose, onFind, onCopy, onCommand, o
   const command = TERMINAL_COMMANDS.find(([id]) => matchesBinding(id, event))?.[1];
   if (command && (command !== 'close' || canClose)) return () => onCommand(command);
   if (isModShift(event, 'c')) return onCopy;
-  // Tab belongs to the program, so the keyboard needs another way out.
+  // Tab belongs to the program, so the user needs another key to leave.
   if (event.ctrlKey && !event.altKey && event.key === 'F6') return () => onLeave(event.shiftKey);
   // The window's menu would reload the page, and that ends every terminal.
   return isModShift(event, 'r') ? () => {} : undefined;
 }
 
-/** Answers whether the key goes on to the terminal. */
+/** Returns whether the terminal gets the key. */
 export function filterKey(event: KeyboardEvent, actions: KeyActions): boolean {
   if (event.type !== 'keydown') return true;
   const action = actionOf(event, actions);

@@ -5,21 +5,21 @@ import { openExternal } from '../../shared/tabs/open-external.js';
 
 const ADDRESS = /^(\w+:\/\/\S+|([\w-]+\.)+[a-z]{2,}(\/\S*)?)$/i;
 
-/** Whether the text of a link names another host than the one that the link opens. */
+/** Whether the text of a link names another host than its address. */
 export function isDisguised(text: string, url: string): boolean {
   if (!ADDRESS.test(text)) return false;
   return URL.parse(text.includes('://') ? text : `https://${text}`)?.host !== URL.parse(url)?.host;
 }
 
-/** A plain click selects text or goes to the program. */
+/** Without the modifier, a click selects text or goes to the program. */
 const isOpening = (event: MouseEvent) => (IS_MAC ? event.metaKey : event.ctrlKey);
 
-/** For an address that stands in the text itself. */
+/** For an address that is written out in the text. */
 export function openLink(event: MouseEvent, url: string): void {
   if (isOpening(event)) void openExternal(url);
 }
 
-/** For a link of a program, which can show any text for any address. */
+/** For a link that a program has made, which can show any text for any address. */
 export function openProgramLink(event: MouseEvent, url: string, { start, end }: IBufferRange, terminal: Terminal): void {
   const text = terminal.buffer.active.getLine(start.y - 1)?.translateToString(true, start.x - 1, end.x);
   if (!isOpening(event) || !isDisguised(text ?? '', url)) return openLink(event, url);

@@ -11,7 +11,7 @@ function distance(from: Box, to: Box, direction: Direction): { gap: number; offs
   return { gap: gaps[direction], offset: Math.abs(centre(to) - centre(from)) };
 }
 
-/** The closest pane in that direction; among equally close ones that which is best in line. */
+/** The closest pane in that direction; among equally close ones, the one that is best aligned. */
 export function nearestPane(
   paneId: string,
   direction: Direction,

@@ -30,7 +30,7 @@ function readNode(stored: unknown): PaneNode | undefined {
   return type === 'split' && (dir === 'right' || dir === 'down') && a && b ? { type, id, dir, a, b } : undefined;
 }
 
-/** The main pane alone for anything that is not a sound tree. */
+/** Only the main pane if the stored tree is missing or invalid. */
 export function parsePanes(stored: string | undefined): PaneNode {
   try {
     const tree = readNode(JSON.parse(stored ?? 'null')) ?? UNSPLIT;

@@ -15,7 +15,7 @@ import { writeToChat } from '../../shared/tabs/write-to-chat.js';
 import { contextChips } from '../../stores/chat/context-chips.js';
 import { fenceText, lineCount, tailText, type TerminalOutput } from './terminal-text.js';
 
-/** Even with every character escaped this stays far below what a wiki page takes. */
+/** Even with every character escaped, this is far below the limit of a wiki page. */
 const OUTPUT_TAIL_CHARS = 10_000;
 
 export type ShareTarget = 'chat' | 'comment' | 'wiki';
@@ -72,7 +72,7 @@ async function saveOutputToWiki(task: TaskDetail, name: string, text: string) {
   return { id, title, created: true };
 }
 
-/** By server and task. A second save beside the first would make a second page. */
+/** By server and task. Two saves at the same time would create two pages. */
 const savingWikiTasks = new Set<string>();
 
 async function wikiSaveOnce(task: TaskDetail, name: string, text: string) {
@@ -103,7 +103,7 @@ async function sendToTask(target: 'comment' | 'wiki', task: TaskDetail, name: st
   }
 }
 
-/** Shows by a toast how it went, and never fails. `name` is the pane's name. */
+/** Shows the result in a toast, and never fails. `name` is the pane's name. */
 export async function shareOutput(
   target: ShareTarget,
   output: TerminalOutput | undefined,

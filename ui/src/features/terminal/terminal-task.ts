@@ -6,13 +6,13 @@ import { sourceOfProject, useWorkbench } from '../../stores/workbench.js';
 interface TaskPlace {
   taskId?: number | undefined;
   projectKey?: string | undefined;
-  /** Missing in tabs of earlier versions, which go by their project's server. */
+  /** Missing in tabs of earlier versions, which use the server of their project. */
   source?: Source | undefined;
 }
 
 /**
- * The task that a terminal works for. A project's server is known once the projects have loaded; a task that cannot be read
- * is missing until they load again.
+ * The task that a terminal works for. It is undefined until the projects have loaded, as they tell which server it is on. A task
+ * that cannot be read is asked for again when the projects load again.
  */
 export function useTerminalTask({ taskId, projectKey, source: known }: TaskPlace) {
   const projects = useWorkbench(state => state.projects);

@@ -13,7 +13,7 @@ export interface TerminalOutput {
 
 export const lineCount = (text: string): number => text.split('\n').length;
 
-/** The widget has dealt with control characters; left are Windows line ends and the blanks that pad a row. */
+/** The widget has already removed control characters. What remains are Windows line ends and the blanks that pad a row. */
 const cleanTerminalText = (text: string): string =>
   text
     .replaceAll('\u00a0', ' ')
@@ -21,7 +21,7 @@ const cleanTerminalText = (text: string): string =>
     .map(line => line.trimEnd())
     .join('\n');
 
-/** The selection, else the last rows; nothing when all is blank. */
+/** The selection, else the last rows; undefined when all of it is blank. */
 export function readTerminal(widget: Pick<Terminal, 'getSelection' | 'buffer'>): TerminalOutput | undefined {
   const selected = cleanTerminalText(widget.getSelection()).trimEnd();
   if (selected) return { text: selected, lines: lineCount(selected), selection: true };
@@ -31,7 +31,7 @@ export function readTerminal(widget: Pick<Terminal, 'getSelection' | 'buffer'>):
   return kept.length > 0 ? { text: cleanTerminalText(kept.join('\n')), lines: kept.length, selection: false } : undefined;
 }
 
-/** The end of a text, without a first line that was cut, unless that would cost more than a tenth. */
+/** The end of a text. A first line that was cut is left out, unless it is more than a tenth of the text. */
 export function tailText(text: string, max: number): string {
   if (text.length <= max) return text;
   const tail = cutStart(text, max);

@@ -1,4 +1,4 @@
-// The terminal emulator, dressed and equipped for this app.
+// The terminal emulator, with the fonts, colours and add-ons that this app needs.
 import '@fontsource-variable/cascadia-code/wght.css';
 import '@xterm/xterm/css/xterm.css';
 import './widget.css';
@@ -11,7 +11,7 @@ import { cleanPastes } from './clipboard.js';
 import { openLink, openProgramLink } from './links.js';
 import { subscribeTheme, terminalThemeColors } from '../../stores/theme.js';
 
-/** The first is bundled. Unlike the page's own code font it has frames and blocks, and they join without gaps. */
+/** The first one is bundled. Unlike the app's code font it has the characters that draw frames and blocks, and they join without gaps. */
 const FONT_FAMILY = '"Cascadia Code Variable", "Cascadia Code", "JetBrains Mono", Consolas, monospace, "Terminal Symbols"';
 /** One character of each of the font's files that a terminal is likely to need. */
 const FONT_SAMPLE = 'aāЖΩ─⠁⎿⏸';
@@ -19,7 +19,7 @@ const FONT_SIZE = 13;
 const SCROLLBACK_ROWS = 5000;
 const TERMINAL_BASE_COLORS = { background: '#0a0a0a', foreground: '#e5e5e5', cursor: '#f47722', selectionBackground: '#3f3f46' };
 
-// A widget measures each character once: measured in a fallback font, it would never fit its cell.
+// The widget measures each character once. If it measured it in a fallback font, the character would never fit its cell.
 await document.fonts.load(`${FONT_SIZE}px ${FONT_FAMILY}`, FONT_SAMPLE).catch(() => {});
 
 export interface Widget {
@@ -43,7 +43,7 @@ export function openWidget(box: HTMLElement, frame: HTMLElement): Widget {
   });
   const [fitter, search] = [new FitAddon(), new SearchAddon()];
   for (const addon of [fitter, search, new Unicode11Addon(), new WebLinksAddon(openLink)]) terminal.loadAddon(addon);
-  terminal.unicode.activeVersion = '11'; // or an emoji overlaps the letter after it
+  terminal.unicode.activeVersion = '11'; // without it, an emoji overlaps the letter after it
 
   function applyColors(): void {
     const theme = terminalThemeColors(TERMINAL_BASE_COLORS);
@@ -53,7 +53,8 @@ export function openWidget(box: HTMLElement, frame: HTMLElement): Widget {
   applyColors();
   const stopColors = subscribeTheme(applyColors);
   terminal.open(box);
-  // The library hides its rows from screen readers. Its own mode for them speaks every redraw, and so drowns out an agent's question.
+  // The library hides its rows from screen readers. Its own mode for them reads out every redraw, and drowns out an agent's
+  // question.
   box.querySelector('.xterm-rows')?.removeAttribute('aria-hidden');
   if (terminal.textarea) terminal.textarea.ariaDescription = 'Ctrl+F6 leaves the terminal.'; // all other keys are its program's
   cleanPastes(terminal);

@@ -11,7 +11,7 @@ import { AiThread } from '../agent-work/index.js';
 
 interface ThreadTaskPaneProps {
   taskId: number;
-  /** The thread is read again when this changes, since the linked session may belong to it. */
+  /** The thread is loaded again when this changes, since the linked session may belong to it. */
   linksMade: number;
 }
 

@@ -34,7 +34,7 @@ export function ThreadsView() {
   const { value: latest, error, loading, reload } = useAnswerInSight(ask, [project, days, q], { reloadOn: linksMade });
   const { value: rows, onPointerMove } = useSteady(latest);
 
-  // The selection outlasts a reload, and moves only when an answer no longer has it.
+  // The selection survives a reload, and moves only when the new list no longer has the selected task.
   const [selectedId, setSelectedId] = useState<number>();
   const stillSelected = rows ? (rows.find(({ task }) => task.id === selectedId) ?? rows[0])?.task.id : selectedId;
   if (stillSelected !== selectedId) setSelectedId(stillSelected);

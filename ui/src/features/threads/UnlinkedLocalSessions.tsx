@@ -37,7 +37,7 @@ function SessionRow({ session, onLink }: { session: WorkspaceSession; onLink: ()
 
 interface UnlinkedLocalSessionsProps {
   days: number;
-  /** While it shows nothing, it still knows which sessions were linked. */
+  /** Hidden, not unmounted, so that it still knows which sessions were linked. */
   hidden: boolean;
   onLinked: () => void;
 }
@@ -45,7 +45,7 @@ interface UnlinkedLocalSessionsProps {
 /** The sessions of this computer that no task has yet. */
 export function UnlinkedLocalSessions({ days, hidden, onLinked }: UnlinkedLocalSessionsProps) {
   const { value: local } = useAnswerInSight(() => window.qv.agentSessions(), [], { every: LOCAL_SESSIONS_POLL_MS });
-  // A link is made on the server, so the collector goes on reporting these sessions without a task.
+  // Links are made on the server, so this computer still reports these sessions as having no task.
   const [linked, setLinked] = useState<readonly string[]>([]);
   const [chosen, setChosen] = useState<WorkspaceSession>();
   const [error, setError] = useState<string>();

@@ -35,8 +35,8 @@ const Gap = ({ height }: { height: number }) => <tr aria-hidden className="block
 
 /** Renders the visible lines. It is a component of its own because it renders again on every scroll step. */
 export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rights, ...props }: SheetBodyProps) {
-  // Rows with the focus, an open editor or a text on its way are drawn whole however far the table is scrolled, so that typing and
-  // Tab go on, and no old text comes back.
+  // All cells of a row with the focus, an open editor or a text that is being saved are rendered, however far the table is
+  // scrolled. Otherwise typing would stop, Tab would get stuck, and an old text would come back.
   const [edited, setEdited] = useState<readonly number[]>([]);
   const noteFocus = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
     const row = Number(target.closest<HTMLElement>('[data-task]')?.dataset['task']);
@@ -69,7 +69,7 @@ export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rig
     paddingStart: HEADER_HEIGHT,
     overscan: SPARE_LINES,
     rangeExtractor(range) {
-      // The heading of the topmost row stays in sight above it.
+      // The heading of the topmost row's group stays in sight above it.
       const heading = lines.findLastIndex((line, index) => line.kind === 'group' && index <= range.startIndex);
       const kept = edited.map(id => lines.findIndex(line => line.kind === 'task' && line.task.id === id));
       const drawn = new Set([heading, ...kept, ...defaultRangeExtractor(range)]);
@@ -77,7 +77,7 @@ export function SheetBody({ viewport, lines, shown, sheet, agents, qaAgents, rig
     },
   });
 
-  /** Tab goes on from the last cell of a row to the first of the next, and back; a heading between two rows is a stop too. */
+  /** Tab leads from the last cell of a row to the first of the next, and back. A heading between two rows is a stop too. */
   const isNextStop = (line: SheetLine | undefined) => line?.kind !== 'task' || edited.includes(line.task.id);
 
   const drawLine = (line: SheetLine, index: number) => {

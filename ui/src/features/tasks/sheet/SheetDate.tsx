@@ -3,8 +3,8 @@ import { restingDate } from '../../../kit/date-field.js';
 import { InlineDateField, type InlineDateFieldProps } from '../../../shared/fields/InlineDateField.js';
 
 /**
- * Looks like the date field and becomes one when the pointer or the focus gets there. A date input costs the browser as much
- * as half a row of other cells, and the table scrolls past hundreds.
+ * Looks like the date field, and becomes one when it is pointed at or focused. A date input costs the browser as much as half a
+ * row of other cells, and the table scrolls past hundreds of them.
  */
 export function SheetDate(props: Omit<InlineDateFieldProps, 'autoFocus'>) {
   const [reachedBy, setReachedBy] = useState<'pointer' | 'focus' | null>(null);

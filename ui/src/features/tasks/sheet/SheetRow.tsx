@@ -11,7 +11,7 @@ export interface SheetRowProps extends SheetCell {
   index: number;
 }
 
-/** Keeps the place of cells that are out of sight. */
+/** Takes up the space of the cells that are scrolled out of sight. */
 const Gap = ({ cells }: { cells: number }) => <td colSpan={cells} style={{ gridColumn: `span ${cells}` }} />;
 
 /** Each cell is an editor, so a row is only drawn again when something in it has changed. */

@@ -19,14 +19,14 @@ import { AgentCell } from '../AgentCell.js';
 import type { SortValue } from '../sort.js';
 import { SheetDate } from './SheetDate.js';
 
-/** What the values of a task's fields stand for. */
+/** The lists in which the ids in a task's fields are looked up. */
 export type SheetLists = Pick<BacklogPage, 'members' | 'types' | 'statuses' | 'sprints'>;
 
-/** What all rows share. It is memoised, or a change of one row would render all of them. */
+/** What all rows share. It is memoised, as a new object would render all of them. */
 export interface Sheet extends SheetLists {
   /** By column; their values are ids. */
   options: Record<'status' | 'priority' | 'assignee' | 'type' | 'sprint' | 'agent', readonly Option[]>;
-  /** The server of these tasks. A cell may be saved after the user has gone to another project. */
+  /** The server of these tasks. A cell may still be saving after the user has switched to another project. */
   source: Source;
   onPatched: (taskId: number, fields: Partial<BacklogTask>) => void;
   onOpenTask: (task: BacklogTask) => void;
@@ -65,7 +65,7 @@ interface Column {
   /** In pixels. */
   width: number;
   cell: (cell: SheetCell) => ReactNode;
-  /** What is shown by its name sorts by its name. A column without it cannot be sorted by. */
+  /** A field that is shown by a name is sorted by that name. A column without this cannot be sorted by. */
   sortValue?: (task: BacklogTask, lists: SheetLists) => SortValue;
 }
 
@@ -283,7 +283,7 @@ const TRAILING_WIDTH = 36;
 const columnOf = new Map(SHEET_COLUMNS.map(column => [column.id, column]));
 export const sheetColumn = (id: string): Column => columnOf.get(id)!;
 
-/** How the header and every row are laid out. The title takes what a wide pane has left. */
+/** How the header and every row are laid out. The title takes the width that is left in a wide pane. */
 export function sheetLayout(ids: readonly string[]): { width: number; template: string } {
   const widths = ids.map(id => sheetColumn(id).width);
   const tracks = ids.map((id, i) => (id === 'title' ? `minmax(${widths[i]}px, 1fr)` : `${widths[i]}px`));

@@ -3,12 +3,12 @@ import { sortedBy, type TableSort } from '../sort.js';
 import type { TaskGroup } from '../task-groups.js';
 import { SHEET_COLUMNS, type SheetLists } from './sheet-columns.js';
 
-/** All lines are equally high, so each one's place is known without drawing those above. */
+/** All lines have the same height, so the position of each is known without rendering those above. */
 export type SheetLine =
   { kind: 'group' | 'more'; key: string; group: TaskGroup } | { kind: 'task'; key: string; task: BacklogTask };
 
 interface Shown {
-  /** The task by whose fields a row is sorted. It may be older than the one that is shown. */
+  /** The version of the task by which its row is sorted. It may be older than the one that is shown. */
   placeOf: (task: BacklogTask) => BacklogTask;
   grouped: boolean;
   collapsed: ReadonlySet<string>;
@@ -17,7 +17,7 @@ interface Shown {
 }
 
 export function sheetLines(groups: readonly TaskGroup[], { placeOf, grouped, collapsed, sort, lists }: Shown): SheetLine[] {
-  /** The rows of one group; also by a column that is hidden. */
+  /** The rows of one group. The column that sorts them may be hidden. */
   function sortTasks(tasks: readonly BacklogTask[]): readonly BacklogTask[] {
     const [by] = sort;
     const sortValue = SHEET_COLUMNS.find(({ id }) => id === by?.id)?.sortValue;
