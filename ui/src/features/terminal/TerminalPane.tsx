@@ -42,9 +42,8 @@ export interface TerminalPaneProps {
 }
 
 /**
- * Whether a terminal that has just loaded or appeared may take the focus from where it is. In the active tab, only a text field
- * elsewhere, a menu or a dialog keeps it. Outside that tab, the terminal may have opened by itself, so there everything elsewhere
- * does.
+ * Whether a terminal that has just loaded or appeared may take the focus. Beside the active tab it may have opened by itself, so
+ * there it takes it only from its own tab. In the active tab it takes it from anything but text fields, menus and dialogs.
  */
 function mayTakeKeyboard(frame: HTMLElement): boolean {
   const at = document.activeElement;

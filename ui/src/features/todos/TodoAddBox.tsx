@@ -67,7 +67,7 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
         }
       />
       <UnsureNote shown={isUnsure} what="the to-do" />
-      {/* Only what has failed: a row for each to-do on its way would move the list under the hand. */}
+      {/* Only what has failed: a row for each to-do that is being saved would move the list under the pointer. */}
       <UnsavedEntries entries={unsaved.filter(entry => !entry.isSending)} textOf={entry => entry} />
     </form>
   );

@@ -36,7 +36,7 @@ export function TodoRow({ item, sending, now, tick, rename, remove }: TodoRowPro
       <Checkbox
         aria-label={`Mark ${label} as ${is_completed ? 'not done' : 'done'}`}
         checked={is_completed}
-        aria-disabled={sending} // it keeps the focus
+        aria-disabled={sending} // unlike `disabled`, this keeps the focus
         className="mt-[7px]"
         onCheckedChange={() => void tick(item)}
       />

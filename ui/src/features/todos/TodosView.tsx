@@ -27,7 +27,7 @@ export function TodosView() {
   const now = useNow(60_000);
   const input = useRef<HTMLInputElement>(null);
 
-  // The box shows N as its shortcut, so N focuses it while the list is in sight, unless the focus is in the other pane.
+  // The box shows N as its shortcut, so N focuses it while the list is in sight, unless the user is in the other pane.
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       const { key, ctrlKey, metaKey, altKey } = event;

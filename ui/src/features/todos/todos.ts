@@ -1,4 +1,4 @@
-// The user's own list. It lives on the desktop server, whatever project is current.
+// The user's own list. It is always on the desktop server, whatever project is current.
 import { SOURCE_DESKTOP, type ApiRequest } from '#contract/data.js';
 import { anyText, flagOf, integer, record, textOrNull } from '../../api/readers.js';
 import { apiList, requireRecord, requestApi } from '../../api/request.js';
@@ -44,7 +44,7 @@ export function validateTodo(text: string): string | null {
 const byPosition = (a: TodoItem, b: TodoItem) => a.position - b.position;
 const completedAt = ({ completed_at }: TodoItem) => completed_at ?? '';
 
-/** Each item stands where `placeOf` has it, which may be from before the newest ticks. */
+/** Sorts each item by the version that `placeOf` returns, which may be from before the newest ticks. */
 export function sortedTodos(items: readonly TodoItem[], placeOf: (item: TodoItem) => TodoItem) {
   const byCompletion = (a: TodoItem, b: TodoItem) => completedAt(placeOf(b)).localeCompare(completedAt(placeOf(a)));
   return {

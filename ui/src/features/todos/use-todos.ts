@@ -10,7 +10,7 @@ const withoutId = (ids: ReadonlySet<number>, id: number) => new Set([...ids].fil
 
 export function useTodos() {
   const { value, error, loading, reload, patch } = useAnswerInSight(listTodos, [], { isAbout: ({ kind }) => kind === 'to-do' });
-  // Changes that the server has not confirmed yet lie over the list, so that no reload can undo them on screen.
+  // Changes that the server has not confirmed yet are applied on top of the list, so that a reload does not undo them on screen.
   const [ticked, setTicked] = useState<readonly TodoItem[]>([]);
   const [deleting, setDeleting] = useState(NONE);
   const items = value?.filter(({ id }) => !deleting.has(id)).map(item => ticked.find(({ id }) => id === item.id) ?? item);
@@ -28,7 +28,7 @@ export function useTodos() {
     if (problem) throw new Error(problem);
     const item = await addTodo(text.trim());
     if (items) patch(all => [...all.filter(({ id }) => id !== item.id), item]);
-    else reload(); // the others did not load
+    else reload(); // the rest of the list has not loaded
   }
 
   async function tick(item: TodoItem) {
@@ -42,7 +42,7 @@ export function useTodos() {
     setTicked(now => now.filter(other => other !== shown));
   }
 
-  /** A failure is left to the inline field, which stays open. */
+  /** The inline field stays open after a failure, and shows it. */
   const rename = async ({ id }: TodoItem, label: string) => replace(await renameTodo(id, label.trim()));
 
   async function remove({ id }: TodoItem) {

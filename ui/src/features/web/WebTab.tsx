@@ -31,7 +31,7 @@ export interface WebTabProps {
   path: string;
 }
 
-/** A page of the desktop server, signed in. A path such as "//other.host/" would take that session elsewhere, so it is refused. */
+/** A page of the desktop server, signed in. A path such as "//other.host/" is refused, as it leads to another site. */
 export function WebTab({ serverOrigin, path }: WebTabProps) {
   const url = URL.parse(path, serverOrigin);
   return (

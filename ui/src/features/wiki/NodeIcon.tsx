@@ -1,6 +1,6 @@
 import { BookOpen, FileText, Folder } from 'lucide-react';
 
-/** The entry's emoji, else the icon of its type. Without a type it is a page. */
+/** The entry's emoji, or else the icon of its type. An entry without a type is a page. */
 export function NodeIcon({ node: { icon, type } }: { node: { icon: string; type?: string } }) {
   if (icon)
     return (

@@ -33,7 +33,7 @@ export interface WikiPageViewProps {
   source: Source;
 }
 
-/** `at` makes the explorer reveal an entry again that it has revealed before. */
+/** A new `at` makes the explorer reveal the same entry once more. */
 const wikiTabParamsFor = ({ key }: WikiNode, source: Source): TabParams<'wiki'> => ({ node: key, source, at: Date.now() });
 
 function revealInExplorer(node: WikiNode): void {
@@ -42,7 +42,7 @@ function revealInExplorer(node: WikiNode): void {
   updateTabParams(openTab({ kind: 'wiki', params }), params);
 }
 
-/** One page, to be read and discussed. It is edited in the web wiki. */
+/** One page, to read and to comment on. It is edited in the web wiki. */
 export function WikiPageView({ tabId, docId, source }: WikiPageViewProps) {
   const { page, ancestors, title, favourite, watching, toggleFavourite, toggleWatch, reload, reloads } = useWikiPage(
     tabId,

@@ -1,4 +1,4 @@
-// The Knowledge Explorer: the books of every connected server, their search, and what waits for the user in them.
+// The Knowledge Explorer: the books of every connected server, their search, and the user's reviews, actions and drafts.
 import { useState } from 'react';
 import { Globe, House } from 'lucide-react';
 import type { Source } from '../../api/source.js';
@@ -83,7 +83,7 @@ function Explorer({ node, nodeSource, at }: WikiViewProps) {
         <SearchField label="Search the wiki" value={search} onChange={searchFor} />
         <RefreshButton size="md" label="Reload" loading={overview.loading} onRefresh={reload} />
       </div>
-      {/* With room for one column only, the results have to stand under the field that is being typed in. */}
+      {/* In a single column, the results have to be right under the search field. */}
       {(folded && results) || (
         <List className="min-h-0 flex-1 overflow-y-auto p-2">
           <NavRow icon={<House />} current={!tree.selected && !text} onClick={() => select(undefined)}>

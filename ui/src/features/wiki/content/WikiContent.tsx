@@ -8,7 +8,7 @@ import './wiki-body.css';
 
 export interface WikiContentProps extends WikiLinkTargets {
   html: string;
-  /** The page's `frontmatter`, which fills its variables. */
+  /** The page's `frontmatter`: the values of the variables in its text. */
   properties?: readonly { key: string; value: string }[] | undefined;
   className?: string;
 }
@@ -17,11 +17,11 @@ function followLinkOnEnter({ key, target }: KeyboardEvent): void {
   if (key === 'Enter' && target instanceof HTMLElement && target.matches(ADDRESSLESS_LINKS)) target.click();
 }
 
-/** The body of a wiki page. React renders the container alone; the steps of `enhanceWikiBody` own what is inside. */
+/** The body of a wiki page. React renders only the container; its content belongs to `enhanceWikiBody`. */
 export function WikiContent({ html, properties = [], className, ...targets }: WikiContentProps) {
   const container = useRef<HTMLDivElement>(null);
   const { source } = targets;
-  // Diagrams are drawn in colours for one background.
+  // Diagrams are drawn for either a light or a dark background.
   const dark = useHasDarkBackground();
   // As text, so that a new list with the same properties does not render the page again.
   const variables = JSON.stringify(properties.filter(({ key }) => key).map(({ key, value }) => [key, value]));

@@ -46,7 +46,7 @@ function codeOf(lines: HighlightedLines): HTMLElement {
   return code;
 }
 
-/** Labels every code block at once; the colours follow. */
+/** Labels all code blocks at once, and colours them afterwards. */
 export async function labelCodeBlocks(container: HTMLElement, context: WikiRenderContext): Promise<void> {
   const blocks = blocksIn(container, 'pre')
     .filter(pre => ![...pre.children].some(child => child.classList.contains('wkd-codelang')))

@@ -1,10 +1,10 @@
-// The diagram library and the sanitizer of what it draws. Both are large: this module is only ever loaded on demand.
+// The diagram library, and the sanitizer for its drawings. Both are large, so this module is loaded only when it is needed.
 import DOMPurify from 'dompurify';
 import { initialize, render } from 'mermaid';
 
 export type DiagramTheme = 'dark' | 'neutral';
 
-/** A diagram is a drawing: it loads nothing, leads nowhere and asks for nothing. */
+/** A diagram is only a drawing: it must not load anything, have links or take input. */
 const FORBID_TAGS = ['a', 'img', 'image', 'feImage', 'video', 'audio', 'form', 'input', 'button', 'select', 'textarea'];
 
 export function setDiagramTheme(theme: DiagramTheme): void {

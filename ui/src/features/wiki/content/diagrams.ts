@@ -3,7 +3,7 @@ import { hasDarkBackground } from '../../../stores/theme-mode.js';
 import type { DiagramTheme } from './diagram-renderer.js';
 import { blocksIn, decodedSource, element, oneByOne, type WikiRenderContext } from './render-context.js';
 
-/** Started once: after a failure no diagram is drawn until the page is reloaded. */
+/** Loaded once. If that fails, no diagram is drawn until the app's page is reloaded. */
 let loading: Promise<typeof import('./diagram-renderer.js')> | undefined;
 let lastTheme: DiagramTheme | undefined;
 let drawn = 0;

@@ -11,7 +11,7 @@ import { renderWikiMath } from './math.js';
 import { blocksIn, element, type WikiRenderContext } from './render-context.js';
 import { sanitizeWikiHtml } from './sanitize-wiki-html.js';
 
-/** Emptied inside what is embedded, so that two pages which embed each other come to an end. */
+/** These blocks are emptied inside an embedded page. Otherwise two pages that embed each other would never end. */
 const NESTED_BLOCKS =
   '.wkd-pageembed, .wkd-include, .wkd-tabbar, .wkd-actionblock, .wkd-pagelist, .wkd-dbembed, .wkd-form, .wkd-calendar, .wkd-widget';
 
@@ -24,7 +24,7 @@ function fillNested(body: HTMLElement, html: string, context: WikiRenderContext)
   loadWikiImages(body, context);
 }
 
-/** Only a server that works can know that something does not exist. Otherwise its failure is shown. */
+/** Only a client error means that the page does not exist. Any other failure is shown as it is. */
 function missing(e: unknown, notFound: string): HTMLElement {
   const isRefusal = e instanceof ApiError && e.status > 0 && e.status < 500;
   return element('div', 'wkd-inc-missing', isRefusal ? notFound : sentenceOf(e));

@@ -13,7 +13,7 @@ function openWikiDetails(container: HTMLElement): void {
   for (const details of container.querySelectorAll('details')) details.open = details.dataset['open'] !== '0';
 }
 
-/** Brings the special blocks of a sanitized body to life. Some steps end later; each shows its failures in place. */
+/** Renders the special blocks of a sanitized body. Some steps finish later; each shows its failures in place. */
 export function enhanceWikiBody(container: HTMLElement, context: WikiRenderContext): void {
   fillPageVariables(container, context.vars);
   void labelCodeBlocks(container, context);

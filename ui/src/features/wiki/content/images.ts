@@ -7,7 +7,7 @@ const ATTACHMENT_IMAGE_SRC = /^(?:https?:\/\/[^/]+)?(?:\/wiki)?\/docs\/attachmen
 
 const showMissing = (image: HTMLImageElement) => image.replaceWith(element('span', 'wkd-img-missing', image.alt || 'Image'));
 
-/** The main process has the server's sign-in, and is let in where the browser is not. */
+/** The main process is signed in to the server, and may load pictures that the page itself may not. */
 async function showLoaded(
   image: HTMLImageElement,
   load: () => Promise<FilePreview>,
@@ -26,11 +26,11 @@ async function showLoaded(
 }
 
 /**
- * Pictures from elsewhere load two at a time: whoever writes a page can name any number of them, and each passes through the main
- * process whole. A hundred large ones at once would stop the app.
+ * Pictures from other sites load two at a time. A page can name any number of them, and each passes through the main process as a
+ * whole: a hundred large ones at once would stop the app.
  */
 const AT_ONCE = 2;
-/** A silent site holds up the pictures of others for no longer than this. */
+/** A site that does not respond delays the next picture for this long at most. */
 const TURN_MS = 3000;
 const lines = Array.from({ length: AT_ONCE }, () => Promise.resolve());
 let turns = 0;
@@ -44,11 +44,11 @@ function inTurn(load: () => Promise<void>): void {
 export function loadWikiImages(container: HTMLElement, context: WikiRenderContext): void {
   for (const image of container.querySelectorAll('img')) {
     image.addEventListener('error', () => showMissing(image), { once: true });
-    const { src } = image; // the whole address, as the browser reads it
+    const { src } = image; // the full address, as the browser resolves it
     const written = image.getAttribute('src');
     const id = ATTACHMENT_IMAGE_SRC.exec(written ?? '')?.[1];
     if (!written) {
-      showMissing(image); // the sanitizer has refused it, and nothing will ever load
+      showMissing(image); // the sanitizer has removed the address, so nothing will ever load
     } else if (id) {
       image.removeAttribute('src');
       void showLoaded(image, () => window.qv.previewTaskFile(wikiAttachmentPath({ id: Number(id) }), context.source), context);

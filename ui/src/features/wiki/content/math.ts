@@ -1,7 +1,7 @@
 import { sentenceOf } from '../../../api/sentence.js';
 import { blocksIn, decodedSource, element, oneByOne, type WikiRenderContext } from './render-context.js';
 
-/** In em. A formula can ask for a rule or a gap of any size. */
+/** In em. Without a limit, a formula could ask for a line or a gap of any size. */
 const MAX_SIZE = 50;
 
 async function loadTypesetter() {

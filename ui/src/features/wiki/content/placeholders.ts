@@ -10,7 +10,7 @@ const UNSUPPORTED_BLOCKS = {
   'wkd-mediaembed': 'Media',
 };
 
-/** `route` is the data attribute that tells the click handler what the button does. */
+/** `route` is the data attribute by which the click handler knows what the button does. */
 function showPlaceholder(block: HTMLElement, label: string, action: string, route: DOMStringMap): void {
   const button = element('button', 'wkd-open-web', action);
   button.type = 'button';

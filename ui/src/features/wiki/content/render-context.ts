@@ -1,17 +1,17 @@
 import type { Source } from '../../../api/source.js';
 
-/** One showing of a page's body, as each of its steps gets it. */
+/** What every step needs to render the body of a page once. */
 export interface WikiRenderContext {
   source: Source;
   /** The page's properties by their keys. */
   vars: ReadonlyMap<string, string>;
-  /** True once another render has taken this one's place. A step asks after each wait, before it changes anything. */
+  /** True once a newer render has replaced this one. A step checks it after each wait, before it changes anything. */
   cancelled: () => boolean;
   /** Revoked when the render ends. */
   objectUrls: string[];
 }
 
-/** What a page says is only ever set as text, through this function. */
+/** All text from a page passes through this function, which never sets it as HTML. */
 export function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: string, text = '') {
   const made = document.createElement(tag);
   made.className = className;
@@ -32,7 +32,7 @@ export function decodedSource(encoded = ''): string {
 
 const SLICE_MS = 10;
 
-/** Works through blocks in order, and lets the window paint and take input in between: a page may hold hundreds. */
+/** Renders the blocks in order, and lets the window paint and handle input in between: a page may have hundreds. */
 export async function oneByOne<Block>(
   blocks: readonly Block[],
   { cancelled }: WikiRenderContext,

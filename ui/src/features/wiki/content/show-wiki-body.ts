@@ -1,7 +1,7 @@
 import type { WikiRenderContext } from './render-context.js';
 import { sanitizeWikiHtml } from './sanitize-wiki-html.js';
 
-/** Fills the element with a page or a comment, which `enliven` completes. Answers the function that ends this showing. */
+/** Fills the element with a page or a comment, and has `enliven` complete it. Returns a function that ends this. */
 export function showWikiBody(
   body: HTMLElement,
   html: string,

@@ -22,7 +22,7 @@ interface WikiContentsProps {
   onOpen: (node: WikiNode) => void;
 }
 
-/** What lies directly in a book or a folder. */
+/** The direct children of a book or a folder. */
 export const WikiContents = ({ node, entries, error, reload, onOpen }: WikiContentsProps) => (
   <>
     <ViewHeader

@@ -22,7 +22,7 @@ const RECENT_SHOWN = 8;
 interface HomeSectionProps {
   title: string;
   empty: string;
-  /** Whether a server has not sent its part: then nobody knows that the list is empty. */
+  /** Whether a server has not sent its part yet, so that an empty list may not be empty. */
   incomplete: boolean;
   children: ReactNode[];
 }
@@ -34,7 +34,7 @@ const HomeSection = ({ title, empty, incomplete, children }: HomeSectionProps) =
     </SectionCard>
   );
 
-/** It stays, ticked, until the list is read again. */
+/** A ticked item stays in the list until the list is loaded again. */
 function ActionRow({ item }: { item: OwnAction }) {
   const [saving, save] = useSaving();
   const [isDone, setIsDone] = useState(false);
@@ -76,7 +76,7 @@ interface WikiHomeProps {
   reload: () => void;
 }
 
-/** There is nothing to show yet, or nothing but the failure. */
+/** Nothing to show has loaded yet, or only failures have come. */
 function isUnknown({ waiting, workProblem, pagesProblem, reviews, actions, drafts, recent }: WikiOverview): boolean {
   const isMissing = waiting || Boolean(workProblem && pagesProblem);
   return isMissing && [reviews, actions, drafts, recent].every(list => list.length === 0);

@@ -11,7 +11,7 @@ const INDENT_PX = 14;
 /** The levels below are indented less, or their titles would have no room. */
 const FULLY_INDENTED = 5;
 const DEEP_INDENT_PX = 3;
-/** The room for the toggle, which lies over the start of its row. */
+/** The width of the toggle, which lies over the start of its row. */
 const TOGGLE_PX = 24;
 
 interface WikiTreeProps {

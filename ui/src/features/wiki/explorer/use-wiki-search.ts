@@ -17,7 +17,7 @@ function useServerSearch(source: Source, text: string): Found {
   return { source, searching, ...(hits && { value: hits }) };
 }
 
-/** One answer for each of the servers. What was found stays in sight until one of them has answered the next question. */
+/** One answer per server. The previous results stay in sight until the first server has answered the new search. */
 export function useWikiSearch(text: string, sources: readonly Source[]): ServerAnswer<readonly WikiHit[]>[] | null {
   const textFor = (source: Source) => (sources.includes(source) ? text : '');
   const desktop = useServerSearch(SOURCE_DESKTOP, textFor(SOURCE_DESKTOP));

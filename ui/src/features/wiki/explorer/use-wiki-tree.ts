@@ -1,4 +1,4 @@
-// The part of the explorer's tree that has been loaded, what is expanded in it and what is selected.
+// The part of the explorer's tree that has been loaded, and what is expanded and selected in it.
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useNewest } from '../../../api/answer.js';
 import { thisMoment, type Moment } from '../../../api/known-changes.js';
@@ -9,7 +9,7 @@ import type { WikiNode } from '../../../api/wiki-records.js';
 import { wikiExplorerChildren, wikiExplorerPath, wikiExplorerRoots } from '../../../api/wiki.js';
 import { toast } from '../../../kit/toaster.js';
 
-/** Keys repeat on both servers. */
+/** The two servers may use the same keys. */
 export const nodeKey = ({ source, key }: WikiNode): string => `${source}|${key}`;
 
 /** A page opens in a tab; everything else opens in the explorer. */
@@ -18,7 +18,7 @@ export const isLeaf = ({ type }: WikiNode): boolean => type === 'page';
 export interface RevealRequest {
   node: string | undefined;
   source: Source;
-  /** Changes with every request, also for the same node. */
+  /** Changes with every request, even for the same node. */
   at: number | undefined;
 }
 
@@ -94,7 +94,7 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
     );
   }
 
-  /** Reads the levels in sight again, which stay there meanwhile. The others are loaded anew when they are opened. */
+  /** Loads the levels in sight again, and keeps showing them meanwhile. The others are loaded again when they are opened. */
   function refresh(): void {
     asked.current = thisMoment();
     const inSight = new Map(expanded);
@@ -117,9 +117,9 @@ export function useWikiTree({ node, source, at }: RevealRequest, onRevealed: () 
       if (isExpanded(entry)) collapse(entry);
       else expand(entry);
     },
-    /** For a user who has turned to something else while an entry is still being looked for. */
+    /** For when the user has turned to something else while an entry is still being looked for. */
     dropReveal: () => void begin(),
-    /** Nothing selects the home. */
+    /** Undefined selects the explorer's home. */
     select(entry: WikiNode | undefined): void {
       begin();
       setSelected(entry);

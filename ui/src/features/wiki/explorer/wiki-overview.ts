@@ -1,4 +1,4 @@
-// What the explorer opens with. Each server is asked on its own, so that neither its silence nor its failure hides the other's wiki.
+// What the explorer shows first. Each server is asked separately, so that one that does not answer hides nothing of the other.
 import { useMemo, useRef } from 'react';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '#contract/data.js';
 import { useAnswerInSight, type Answer } from '../../../api/answer.js';
@@ -11,7 +11,7 @@ import { wikiExplorerRoots, wikiFavouritesAndRecent, wikiMyWork } from '../../..
 
 export const wikiSourceLabel = (source: Source): string => (source === SOURCE_V4 ? 'v4 production' : 'Desktop server');
 
-/** What one server answered, or why it did not: both when it answered once and then failed, neither while it is silent. */
+/** What one server answered, or why it did not. It has both when a reload has failed, and neither before the first answer. */
 export interface ServerAnswer<T> {
   source: Source;
   value?: T;
@@ -20,7 +20,7 @@ export interface ServerAnswer<T> {
 
 export const isSilent = ({ value, error }: ServerAnswer<unknown>): boolean => value === undefined && error === undefined;
 
-/** After a failure, what was known stays. Null when the user has not connected the server. */
+/** After a failure, the last known value stays. Null when the user has not connected the server. */
 const answerOf = <T>(source: Source, question: Promise<T>, known?: ServerAnswer<T>): Promise<ServerAnswer<T> | null> =>
   question.then(
     value => ({ source, value }),
@@ -61,7 +61,7 @@ export interface WikiOverview extends WikiMyWork {
   workProblem: string | undefined;
   /** Why the favourites and the recent pages are incomplete. */
   pagesProblem: string | undefined;
-  /** A server has not answered yet, so nobody knows that an empty list is empty. */
+  /** A server has not answered yet, so an empty list may not be empty. */
   waiting: boolean;
 }
 

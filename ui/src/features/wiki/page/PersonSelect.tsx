@@ -6,7 +6,7 @@ import { Select, type Option, type SelectProps } from '../../../kit/select.js';
 
 interface PersonSelectProps extends Omit<SelectProps, 'options'> {
   source: Source;
-  /** The first choice, which stands for nobody. */
+  /** A first choice that means nobody. */
   nobody?: Option;
 }
 

@@ -25,13 +25,13 @@ interface ActionRowProps {
   item: WikiActionItem;
   source: Source;
   canEdit: boolean;
-  /** Told what the server has saved. */
+  /** Called when the server has saved the change. */
   onDone: (isDone: boolean) => void;
 }
 
 function ActionRow({ item: { id, text, is_done, assignee, due_date }, source, canEdit, onDone }: ActionRowProps) {
   const [, save] = useSaving();
-  // The list is read again once the user is done. Until then the row leaves a gap, or the next one would lie under the next click.
+  // A removed row leaves a gap until the list is loaded again, so that the next click does not hit another row.
   const [isRemoved, setIsRemoved] = useState(false);
   const textId = useId();
   const facts = dotted(assignee, due_date && `Due ${formatDueDate(due_date)}`);
@@ -114,7 +114,7 @@ function ActionForm({ docId, source, onAdded }: { docId: number; source: Source;
       <Button type="submit" kind="primary" className="col-span-2 justify-self-end" disabled={!value.text.trim()}>
         {unsaved.some(entry => entry.isSending) ? 'Adding...' : 'Add'}
       </Button>
-      {/* Only what has failed, and below: a row for each item on its way would move the buttons under the hand. */}
+      {/* Only what has failed, and below the form: a row for each item that is being saved would move the buttons under the pointer. */}
       <div className="col-span-2 empty:hidden">
         <UnsavedEntries entries={unsaved.filter(entry => !entry.isSending)} textOf={({ text }) => text} />
       </div>
@@ -124,7 +124,7 @@ function ActionForm({ docId, source, onAdded }: { docId: number; source: Source;
 
 interface WikiActionsPanelProps extends PanelPage {
   canEdit: boolean;
-  /** Told how many items are open. */
+  /** Called with the number of open items. */
   onCount: (count: number) => void;
 }
 

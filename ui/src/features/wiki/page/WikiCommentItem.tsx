@@ -51,7 +51,7 @@ interface WikiCommentItemProps {
   comment: WikiComment;
   source: Source;
   now: number;
-  /** Told what the server has saved. */
+  /** Called with what the server has saved. */
   onChanged: (id: number, saved: Partial<WikiComment>) => void;
 }
 
@@ -60,7 +60,7 @@ export function WikiCommentItem({ comment, source, now, onChanged }: WikiComment
   const text = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => showWikiBody(text.current!, body, { source }, loadWikiImages), [body, source]);
   const [isResolving, saveResolved] = useSaving();
-  // A reaction flips, so a double click must not send two.
+  // A second click takes the reaction back, so a double click must not send two.
   const [isReacting, saveReaction] = useSaving();
   const resolve = () =>
     saveResolved(async () => {

@@ -15,7 +15,7 @@ import { WikiCommentItem } from './WikiCommentItem.js';
 interface WikiCommentsPanelProps extends PanelPage {
   canComment: boolean;
   now: number;
-  /** Told how many comments are open. */
+  /** Called with the number of open comments. */
   onCount: (count: number) => void;
 }
 
@@ -24,7 +24,7 @@ function CommentForm({ docId, source, onPosted }: { docId: number; source: Sourc
   const area = useRef<HTMLTextAreaElement>(null);
   async function post(): Promise<void> {
     if (!text.trim()) return;
-    area.current!.focus(); // whoever goes on typing writes the next comment
+    area.current!.focus(); // what the user types next is another comment
     const isPosted = await send(comment => addWikiComment(docId, comment.trim(), source));
     if (isPosted) onPosted();
   }
@@ -61,7 +61,7 @@ export function WikiCommentsPanel({ docId, source, reloads, canComment, now, onC
   const openCount = comments.value?.filter(comment => !comment.is_resolved).length ?? 0;
   useEffect(() => onCount(openCount), [onCount, openCount]);
 
-  // What was saved shows at once: on a slow server the user would click again, and take a reaction back.
+  // Shown at once: on a slow server the user would click again, and take the reaction back.
   const showSaved = (id: number, saved: Partial<WikiComment>) =>
     comments.patch(list => list.map(comment => (comment.id === id ? { ...comment, ...saved } : comment)));
   const item = (comment: WikiComment) => (

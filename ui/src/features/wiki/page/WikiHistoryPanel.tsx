@@ -78,7 +78,7 @@ function VersionDialog({ version, source, now, canRestore, onRestored, onClose }
 interface WikiHistoryPanelProps extends PanelPage {
   canEdit: boolean;
   now: number;
-  /** Reloads the page, and with it the versions. */
+  /** Loads the page again, and its versions with it. */
   onRestored: () => void;
 }
 

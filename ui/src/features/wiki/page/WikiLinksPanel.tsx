@@ -17,7 +17,7 @@ import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
 import { NodeIcon } from '../NodeIcon.js';
 import { dotted, PanelNote, PanelPlaceholder, SectionTitle } from './panel-parts.js';
 
-/** Marks a file that is kept outside the wiki. */
+/** Marks a file that is stored outside the wiki. */
 const EXTERNAL_ATTACHMENT_SOURCE = 'dms';
 
 const titleOf = ({ case_no, title }: WikiLink) => (case_no ? `#${case_no} ${title}` : title);
@@ -35,9 +35,9 @@ function getFile(file: WikiAttachment, source: Source): void {
 interface SectionProps {
   title: string;
   empty: string;
-  /** Missing while they load, and when they could not be loaded. */
+  /** Undefined while they load, and when they could not be loaded. */
   rows: ReactNode[] | undefined;
-  /** How their loading went. */
+  /** The state of the request that loads them. */
   answer?: Pick<Answer<unknown>, 'error' | 'loading' | 'reload'>;
 }
 

@@ -43,7 +43,7 @@ const Note = ({ text }: { text: string }) =>
     </p>
   );
 
-/** Somebody else was faster, and the form has gone. What was written in it stays, so that its writer can copy the text. */
+/** The review has changed meanwhile, and its form is gone. The note that was written in it stays, so that the user can copy it. */
 const LeftNote = ({ text, onDiscard }: { text: string; onDiscard: () => void }) =>
   text && (
     <div className="border-b p-3">
@@ -60,7 +60,7 @@ const LeftNote = ({ text, onDiscard }: { text: string; onDiscard: () => void }) 
     </div>
   );
 
-/** `modified` is that of the text in sight, which the decision is about. */
+/** `modified` belongs to the version of the page in sight, which the decision is about. */
 function DecisionForm({ docId, modified, source, isOpen, reload }: FormProps & Pick<WikiPage, 'modified'>) {
   const { value, setValue, discard, isSending, isUnsure, send } = useSentDraft(`decision page ${source} ${docId}`, '');
   const decide = async (action: WikiReviewDecision) => {
@@ -80,7 +80,7 @@ function DecisionForm({ docId, modified, source, isOpen, reload }: FormProps & P
     <div className="flex flex-col gap-2 border-b p-3">
       <NoteField label="Note for the author (optional)" value={value} onChange={setValue} />
       <UnsureNote shown={isUnsure} what="your decision" />
-      {/* A new text has new buttons, or the second half of a double click would approve it unread. */}
+      {/* A new version gets new buttons. Otherwise the second half of a double click would approve it unread. */}
       <div key={modified} className="flex justify-end gap-2">
         <Button disabled={isSending} onClick={() => void decide('request_changes')}>
           Request changes

@@ -13,7 +13,7 @@ export type PanelName = (typeof PANELS)[number];
 export const isPanelName = (name: string): name is PanelName => PANELS.some(panel => panel === name);
 
 interface WikiSidePanelProps {
-  /** It stays mounted, so that a half-written comment is still there when it comes back. */
+  /** The panel stays mounted while it is hidden, so that a half-written comment is not lost. */
   hidden: boolean;
   panel: PanelName;
   onPanel: (panel: PanelName) => void;
@@ -28,7 +28,7 @@ interface WikiSidePanelProps {
 
 const scrolling = 'min-h-0 flex-1 overflow-y-auto focus-inset';
 
-/** Beside the page, or under it in a narrow pane. */
+/** Beside the page, or below it in a narrow pane. */
 export function WikiSidePanel({ hidden, panel, onPanel, doc, links, source, now, reloads, onChanged }: WikiSidePanelProps) {
   const [openComments, setOpenComments] = useState(0);
   const [openActions, setOpenActions] = useState(0);
@@ -52,7 +52,7 @@ export function WikiSidePanel({ hidden, panel, onPanel, doc, links, source, now,
           <Tab value="history">History</Tab>
           <Tab value="links">Links</Tab>
         </TabList>
-        {/* These two are always mounted, for their counts. */}
+        {/* These two are always mounted, as they count their open entries. */}
         <TabPanel value="comments" forceMount hidden={panel !== 'comments'} className={scrolling}>
           <WikiCommentsPanel {...page} reloads={reloads} canComment={doc.caps.comment} now={now} onCount={setOpenComments} />
         </TabPanel>

@@ -1,10 +1,10 @@
-// What the five side panels are made of.
+// Shared parts of the five side panels.
 import type { ReactNode } from 'react';
 import { RowsPlaceholder } from '../../../kit/placeholders.js';
 
 export const PanelPlaceholder = ({ rows = 2 }: { rows?: number }) => <RowsPlaceholder rows={rows} twoLines />;
 
-/** Stands where a list is empty. */
+/** Shown in place of an empty list. */
 export const PanelNote = ({ children }: { children: ReactNode }) => <p className="p-3 text-muted-foreground">{children}</p>;
 
 export const SectionTitle = ({ title, count }: { title: string; count?: number | undefined }) => (
@@ -13,5 +13,5 @@ export const SectionTitle = ({ title, count }: { title: string; count?: number |
   </h2>
 );
 
-/** Small print of which some parts may be missing. */
+/** Joins the parts that are not empty. */
 export const dotted = (...parts: string[]): string => parts.filter(Boolean).join(' · ');

@@ -9,7 +9,7 @@ export interface PanelPage {
   reloads: number;
 }
 
-/** The list of a panel. It is read again with the page, and stays in sight meanwhile. */
+/** The list of a panel. It is loaded again with the page, and stays in sight meanwhile. */
 export function usePanelList<T>(
   ask: (docId: number, source: Source) => Promise<T>,
   { docId, source, reloads }: PanelPage,

@@ -16,13 +16,13 @@ import { useSaving } from '../../../shared/fields/use-saving.js';
 import { hasDraftsOf, useDrafts } from '../../../stores/drafts.js';
 import { useWorkbench } from '../../../stores/workbench.js';
 
-/** The server's codes for a page that cannot be had. */
+/** The server's codes for a page that cannot be shown. */
 const WIKI_PAGE_ERRORS = new Map([
   ['not_found', 'This page no longer exists, or it was archived.'],
   ['forbidden', "You don't have access to this page."],
 ]);
 
-/** Only the page's entry among its parent's children knows whether it is a favourite. */
+/** Whether a page is a favourite is only known from its entry in the list of its parent's children. */
 async function placeInTree(docId: number, source: Source) {
   const key = wikiPageKey(docId);
   const ancestors = await wikiExplorerPath(key, source);
@@ -43,7 +43,7 @@ export function useWikiPage(tabId: string, docId: number, source: Source) {
   const [, saveWatch] = useSaving();
 
   useEffect(() => {
-    recordWikiVisit(docId, source).catch(() => {}); // only the list of recent pages misses it
+    recordWikiVisit(docId, source).catch(() => {}); // a failure only leaves it out of the list of recent pages
   }, [docId, source]);
 
   const loadedTitle = page.value?.doc.title;
@@ -53,8 +53,8 @@ export function useWikiPage(tabId: string, docId: number, source: Source) {
 
   const favourite = place.value?.favourite;
   const watching = watch.value?.page;
-  // After any other failure of a reload the page stays. A page that has gone stays too while something that was written beside
-  // it is not saved, so that its writer can copy the text.
+  // After any other failure of a reload the page stays. So does a deleted page while it has unsaved text beside it, so that the
+  // user can copy the text.
   const gone = WIKI_PAGE_ERRORS.get(page.error ?? '');
   const hasUnsavedText = useDrafts(() => hasDraftsOf(`page ${source} ${docId}`));
   const known = gone && !hasUnsavedText ? undefined : page.value;
