@@ -106,7 +106,6 @@ test('only a run by hand takes the front', async () => {
 });
 
 test("a run ends the agents of its automation's earlier runs, but not one that is at work or that the user has looked at", async () => {
-  const open = (id: string, params = {}) => useWorkbench.getState().openTab({ id, kind: 'terminal', title: id, params });
   const over = { status: 'finished', endedAt: 1 } as const;
   const runs = ['idle', 'at-work', 'seen', 'silent'].map(id => run(id, { ...over, tabId: id, sessionUuid: id }));
   const sessions = [session('idle'), session('at-work', { midTurn: true }), session('seen')];
@@ -114,21 +113,24 @@ test("a run ends the agents of its automation's earlier runs, but not one that i
     [...runs, run('live', { tabId: 'live', sessionUuid: 'live' })],
     [...sessions, session('live')],
   );
-  for (const [i, id] of ['idle', 'at-work', 'seen', 'live', 'silent'].entries()) {
-    open(id, { startHidden: 1, ...(id !== 'seen' && { unseenRun: 'a1' }) });
-    void ensureTerminalSession(id, { toolId: 'claude', cols: i } as TerminalRequest);
+  const opened: string[] = [];
+  function open(unseenRun: string | undefined, ...ids: string[]): void {
+    for (const id of ids) {
+      useWorkbench.getState().openTab({ id, kind: 'terminal', title: id, params: { startHidden: 1, unseenRun } });
+      void ensureTerminalSession(id, { toolId: 'claude', cols: opened.push(id) - 1 } as TerminalRequest);
+    }
   }
+  open('a1', 'idle', 'at-work', 'live', 'silent', 'silent, no longer listed');
+  open('a0', "silent, another automation's");
+  open(undefined, 'seen', 'seen, no longer listed');
   await vi.advanceTimersByTimeAsync(300_000);
+  open('a1', 'drawing, no longer listed');
   const fire = { run: run('r7', { trigger: 'schedule' }), automation: AUTOMATION, cwd: '/code', prompt: 'Go' };
   push('automations:fire', fire as AutomationFire);
   await vi.advanceTimersByTimeAsync(0);
-  expect(killed).toEqual([0, 4]);
-  expect(
-    useWorkbench
-      .getState()
-      .tabs.slice(-6)
-      .map(({ title }) => title),
-  ).toEqual(['idle', 'at-work', 'seen', 'live', 'silent', 'Standup']);
+  expect(killed.map(i => opened[i])).toEqual(['idle', 'silent', 'silent, no longer listed']);
+  const titles = useWorkbench.getState().tabs.map(({ title }) => title);
+  expect(titles.slice(-opened.length - 1)).toEqual([...opened, 'Standup']);
 });
 
 test('the tab of a run closes once the run is no longer listed, unless its agent still runs or somebody has looked at it', async () => {

@@ -37,8 +37,9 @@ async function endEarlierAgents(automationId: string): Promise<void> {
   const runs = useAutomationsState.getState().state?.runs[automationId] ?? [];
   for (const { id, kind, params } of useWorkbench.getState().tabs) {
     const run = runs.find(({ tabId }) => tabId === id);
-    if (kind !== 'terminal' || params?.unseenRun !== automationId || !run || isLiveRun(run)) continue;
-    const session = sessions.find(({ uuid }) => uuid === run.sessionUuid);
+    if (kind !== 'terminal' || params?.unseenRun !== automationId || (run && isLiveRun(run))) continue;
+    // A run whose agent waits for an answer leaves the list after many newer ones. Then only the terminal tells.
+    const session = sessions.find(({ uuid }) => uuid === run?.sessionUuid);
     const isAtRest = session ? !session.midTurn : isTerminalSilent(id);
     if (isAtRest) endTerminalProgram(id);
   }
