@@ -2,7 +2,7 @@ import type { ComponentProps, CSSProperties, ReactNode } from 'react';
 import { cx } from './cx.js';
 import { toneClasses, type Tone } from './tone.js';
 
-/** For a badge that stands out, or stands back, without a colour. */
+/** For a badge that is more or less prominent than usual, but has no colour. */
 const greyLooks = {
   primary: 'border-transparent bg-primary text-primary-foreground',
   outline: 'border-border',
@@ -58,7 +58,7 @@ export function Dot({
   );
 }
 
-/** How many, beside a label. */
+/** A number beside a label. */
 export function Count({ className, ...props }: ComponentProps<'span'>) {
   return (
     <span

@@ -8,7 +8,7 @@ export interface Crumb {
   onOpen: () => void;
 }
 
-/** The way down to what is shown, which is its children. In a narrow pane the ancestors are cut first. */
+/** The ancestors of what is shown, which is its children. In a narrow pane the ancestors are shortened first. */
 export const Breadcrumb = ({
   trail,
   className,

@@ -8,12 +8,12 @@ const kinds = {
   /** The usual button. */
   plain:
     'border-edge bg-raised text-foreground not-aria-disabled:hover:bg-muted aria-pressed:border-ring aria-pressed:bg-selected',
-  /** The one thing this screen or dialog is for: at most one in sight. */
+  /** The main action of a screen or dialog: at most one in sight. */
   primary: 'border-transparent bg-primary text-primary-foreground not-aria-disabled:hover:bg-primary-hover',
-  /** In toolbars, rows and headers, where a border would be noise. */
+  /** For toolbars, rows and headers, where borders would distract. */
   quiet:
     'border-transparent text-muted-foreground not-aria-disabled:hover:bg-hover not-aria-disabled:hover:text-foreground data-[state=open]:bg-selected data-[state=open]:text-foreground aria-pressed:bg-selected aria-pressed:text-foreground',
-  /** Destroys something. */
+  /** For an action that destroys something. */
   danger: 'border-transparent bg-destructive-fill text-white not-aria-disabled:hover:bg-destructive-fill/85',
 };
 
@@ -30,13 +30,13 @@ const sizes = {
 
 export interface ButtonProps extends ComponentProps<'button'> {
   kind?: keyof typeof kinds;
-  /** For a button that leads to what has this state. It takes the place of the kind's colours. */
+  /** For a button that leads to something in this state. Its colours replace those of the kind. */
   tone?: Tone;
   size?: keyof typeof sizes;
   icon?: ReactNode;
   /** After the label: a chevron, a count, a key hint. */
   trailing?: ReactNode;
-  /** Work that this button started is under way. It keeps its width and the focus, and ignores clicks. */
+  /** An action that this button started is running. The button keeps its width and the focus, and ignores clicks. */
   busy?: boolean;
   /** In a narrow pane only its icon shows. */
   folds?: boolean;

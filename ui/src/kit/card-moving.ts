@@ -1,4 +1,4 @@
-// How cards get from column to column: with the pointer, or with Space and the arrow keys.
+// How cards are moved between columns: with the pointer, or with Space and the arrow keys.
 import {
   KeyboardSensor,
   PointerSensor,
@@ -16,10 +16,10 @@ import {
 
 type Coordinates = Parameters<KeyboardCoordinateGetter>[1];
 
-/** To the next column on that side, at the height where the card is. */
+/** To the next column on that side, at the same height. */
 function toNextColumn(side: number, { currentCoordinates, context }: Coordinates) {
   const { over, droppableRects } = context;
-  // A drop target above or below the columns is not one of them.
+  // Drop targets above or below the columns are left out.
   const top = over && droppableRects.get(over.id)?.top;
   const columns = [...droppableRects].filter(([, rect]) => !over || rect.top === top).sort(([, a], [, b]) => a.left - b.left);
   const next = columns[columns.findIndex(([id]) => id === over?.id) + side];
@@ -38,7 +38,7 @@ function toOtherRow(isUp: boolean, { currentCoordinates: { x }, context }: Coord
 }
 
 const byArrowKey: KeyboardCoordinateGetter = (event, coordinates) => {
-  event.stopPropagation(); // with a card in hand, no key opens another screen
+  event.stopPropagation(); // while a card is being moved, no key opens another screen
   if (!event.code.startsWith('Arrow')) return undefined;
   event.preventDefault();
   if (event.code === 'ArrowUp' || event.code === 'ArrowDown') return toOtherRow(event.code === 'ArrowUp', coordinates);
@@ -56,10 +56,10 @@ export const useCardSensors = (distance: number) =>
     }),
   );
 
-/** The column to drop in. */
+/** The column into which the card would be dropped. */
 export const underCard: CollisionDetection = args => (args.pointerCoordinates ? pointerWithin(args) : rectIntersection(args));
 
-/** What a screen reader says; the library's own texts name cards and columns by their ids. */
+/** What a screen reader says. The library's own texts call cards and columns by their ids. */
 export function movingTexts(
   nameOfCard: (active: Active) => string,
   nameOfColumn: (over: Over) => string | undefined,

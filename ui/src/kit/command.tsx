@@ -5,8 +5,8 @@ import { cx } from './cx.js';
 import { menuIcon, menuRow, menuSeparator } from './menu-look.js';
 
 /**
- * The library names the option that Enter takes only after an arrow key, and forgets it when a search brings other options. When a
- * search begins in a list that was scrolled, it also leaves that option out of sight.
+ * The library reports to screen readers which option Enter takes only after an arrow key, and no longer after a search has
+ * changed the options. After a search in a scrolled list, it also leaves that option out of sight.
  */
 function tellMarkedOption(root: HTMLDivElement) {
   const tell = () => {
@@ -34,7 +34,7 @@ export const Command = ({ className, ...props }: CommandProps) => (
 );
 
 interface CommandInputProps extends ComponentProps<typeof Cmdk.Input> {
-  /** Stands at the right end: what is still to come, or why it does not. */
+  /** Shown at the right end: that results are still loading, or why there are none. */
   note?: string | undefined;
 }
 
@@ -84,7 +84,7 @@ export const CommandSeparator = ({ className, ...props }: ComponentProps<typeof 
   <Cmdk.Separator aria-hidden className={cx(menuSeparator, className)} {...props} />
 );
 
-/** Stands beside the CommandList: a listbox may hold only options and groups. */
+/** Put it beside the CommandList: a listbox may contain only options and groups. */
 export const CommandEmpty = ({ className, ...props }: ComponentProps<typeof Cmdk.Empty>) => (
   <Cmdk.Empty className={cx('px-3 pt-7 pb-5 text-center text-muted-foreground', className)} {...props} />
 );

@@ -1,11 +1,11 @@
-/** Made at its first use, since that takes a while. */
+/** Created when it is first used, as this takes a while. */
 let day: Intl.DateTimeFormat | undefined;
 const dayFormat = () => (day ??= new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'short', day: 'numeric' }));
 
 /** "May 10, 2026", as the user's system writes it. */
 export const formatDate = (date: Date | number): string => dayFormat().format(date);
 
-/** The system's language for dates. The app's words are English, so a field for a number or a time needs this as its `lang`. */
+/** The system's language for dates. The app itself is in English, so a field for a number or a time needs this as its `lang`. */
 export const dateLocale = (): string => dayFormat().resolvedOptions().locale;
 
 const numericFormat = () =>
@@ -17,7 +17,7 @@ const numericFormat = () =>
     numberingSystem: 'latn',
   });
 
-/** "1/15/2027" for 2027-01-15, in the order of the user's system: `readDate` can read it. */
+/** "1/15/2027" for 2027-01-15, in the order that the user's system uses. `readDate` can read it. */
 export const typedDate = (date: string): string =>
   numericFormat()
     .format(new Date(`${date}T00:00`))
@@ -28,8 +28,8 @@ const DAY_MS = 24 * 3_600_000;
 const HALF_A_YEAR_MS = 183 * DAY_MS;
 
 /**
- * Year, month and day of "1/5/27" or "010527" in the order of the user's system. Two numbers are a month and a day, and one is a
- * day. Another order is recognised by a year of four digits in front, or a month above 12.
+ * Year, month and day of a text such as "1/5/27" or "010527", in the order that the user's system uses. Two numbers are a month
+ * and a day, one number is a day. A year of four digits in front or a month above 12 shows that the order is another one.
  */
 function numbersOf(text: string): (string | undefined)[] {
   const order = numericFormat()
@@ -47,19 +47,19 @@ function numbersOf(text: string): (string | undefined)[] {
 }
 
 /**
- * The year of a day such as "01-12" that was typed without one. It is that of the date before, but not long past: who postpones a
- * task to "1/12" in December means next January, and who then wants it by "12/31" means this December.
+ * The year of a date such as "01-12" that was typed without one. It is the year of the date before, or one that is closer to it
+ * and not past: in December, "1/12" is a day in next January, and "12/31" after that is a day in this December.
  */
 function yearOf(day: string, before: string | null): string {
   const timeIn = (year: number) => Date.parse(`${year}-${day}`);
   let year = before ? Number(before.slice(0, 4)) : new Date().getFullYear();
   while (timeIn(year) < Date.now() - HALF_A_YEAR_MS) year++;
   const isNearer = timeIn(year - 1) > Date.parse(before ?? '') - HALF_A_YEAR_MS;
-  const isPast = timeIn(year - 1) <= Date.now() - 2 * DAY_MS; // not yet while it is today in some time zone
+  const isPast = timeIn(year - 1) <= Date.now() - 2 * DAY_MS; // not past while it is still today in some time zone
   return String(isNearer && !isPast ? year - 1 : year);
 }
 
-/** The date that was typed in place of `before`, as YYYY-MM-DD. A day alone is one of the same month. */
+/** The typed date as YYYY-MM-DD. A single number is a day in the month of `before`, the date that it replaces. */
 export function readDate(text: string, before: string | null): string | null {
   let [year, month, day] = numbersOf(text);
   if (!month) [year, month] = before?.split('-') ?? [];

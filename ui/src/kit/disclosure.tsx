@@ -10,12 +10,12 @@ export interface DisclosureProps extends Omit<ComponentProps<'section'>, 'title'
   /** At the right end of the heading, outside its button. */
   trailing?: ReactNode;
   defaultOpen?: boolean;
-  /** With `onOpenChange`, for a caller that keeps the state itself. */
+  /** With `onOpenChange`, for a caller that keeps this state itself. */
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
 }
 
-/** A heading that folds what is under it. Folded content is not mounted. */
+/** A heading that opens and closes the section under it. A closed section is not mounted. */
 export function Disclosure({
   title,
   icon,
@@ -57,7 +57,7 @@ export function Disclosure({
   );
 }
 
-/** Ends a list that shows only its first rows. Its children say how many there are: "Show all 12 branches". */
+/** The button below a list that shows only its first rows. Its children say how many there are: "Show all 12 branches". */
 export const ShowAll = ({ expanded, children, ...props }: ButtonProps & { expanded: boolean }) => (
   <Button
     kind="quiet"

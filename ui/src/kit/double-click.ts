@@ -1,7 +1,7 @@
 const CONTROL = 'button, a, [role^=menuitem], [role=option], [role=checkbox]';
-/** Where it is usual to click several away in a row, or where a double click opens the row that was clicked first. */
+/** In these, users click several controls in a row, or a double click opens the row that was clicked first. */
 const EXEMPT = '[role=tablist], tr[aria-selected]';
-/** Where the second half chooses the word below the pointer, as in a title that the first has opened. */
+/** In these, the second click selects the word below the pointer, as in a title that the first click has turned into a field. */
 const TEXT = 'input, textarea, [contenteditable=true]';
 const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_PX = 5;
@@ -10,12 +10,12 @@ const controlAt = (target: EventTarget | null) => (target as Element).closest(CO
 const nameOf = (control: Element | null) => control && `${control.getAttribute('aria-label')} ${control.textContent}`;
 
 /**
- * When the first half of a double click moves its button or gives it another task, the second would hit whatever has come in its
- * place: the next row of a list, the stop of what was just started, or something below a menu that has closed. So it is dropped.
+ * When the first click of a double click moves its button or changes what it does, the second would hit something else: the next
+ * row of a list, a stop button, or something behind a menu that has closed. So the second click is dropped.
  */
 export function keepDoubleClickInPlace(): () => void {
   let clicked: { control: Element; name: string | null; by: MouseEvent } | null = null;
-  // A menu opens when its button is pressed, and only the click that follows says whether it belongs to a double click.
+  // A menu opens as soon as its button is pressed, before the click that would show whether this is a double click.
   const onPress = (event: PointerEvent) => {
     const button = (event.target as Element).closest('[aria-haspopup=menu]');
     if (!clicked || !button || button === clicked.control) return;
@@ -29,7 +29,7 @@ export function keepDoubleClickInPlace(): () => void {
   };
   const onMouseDown = (event: MouseEvent) => {
     const isInText = (event.target as Element).closest(TEXT);
-    if (!isInText && hitsOther(event)) event.preventDefault(); // the keyboard stays in the field that the first half has opened
+    if (!isInText && hitsOther(event)) event.preventDefault(); // the focus stays in the field that the first click has opened
   };
   const onClick = (event: MouseEvent) => {
     if (event.detail === 0) return; // a key, or the click that a label passes on to its checkbox

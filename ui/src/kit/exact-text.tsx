@@ -3,12 +3,12 @@ import { cx } from './cx.js';
 
 interface ExactTextProps {
   children: string;
-  /** Where there is little room its beginning is cut, as the end of a path says more. */
+  /** When there is little room, the beginning is cut, as the end of a path says more. */
   keepEnd?: boolean;
   className?: string;
 }
 
-/** A path or a branch on one line, in the order in which it is spelled, whatever characters somebody has put into it. */
+/** A path or a branch on one line, with its characters in the order in which they are written, even right-to-left ones. */
 export function ExactText({ children, keepEnd = false, className }: ExactTextProps) {
   const shown = withVisibleControls(children);
   return (

@@ -4,7 +4,7 @@ import { floating } from './popover.js';
 
 const FieldIds = createContext<{ id: string; describedBy: string | undefined; invalid: boolean } | null>(null);
 
-/** What a control inside a Field takes from it: its id, its description and whether its value was refused. */
+/** What a control inside a Field needs to know of it: its id, its description and whether its value was refused. */
 export function useField() {
   const field = use(FieldIds);
   return field ? { id: field.id, 'aria-describedby': field.describedBy, 'aria-invalid': field.invalid || undefined } : {};
@@ -18,7 +18,7 @@ export interface FieldProps {
   children: ReactNode;
 }
 
-/** Label above, one control, then its hint or what is wrong with it. */
+/** A label above one control, and below it a hint or an error. */
 export function Field({ label, hint, error, className, children }: FieldProps) {
   const id = useId();
   const note = error || hint;
@@ -44,8 +44,8 @@ export function Field({ label, hint, error, className, children }: FieldProps) {
 const show = (popover: HTMLElement | null) => popover?.showPopover();
 
 /**
- * What is wrong with a field that has no room for it, above the nearest box with the anchor "--field": the user may be typing in
- * the one below already. A native popover is not clipped by tables and panes, and unlike a portal it is hidden with its tab.
+ * The error of a field that has no room for it, above the nearest box with the anchor "--field", as the user may be typing in the
+ * field below. A native popover is not clipped by tables and panes, and unlike a portal it is hidden with its tab.
  */
 export const FieldProblem = ({ children }: { children: string }) => (
   <span

@@ -1,10 +1,10 @@
-// Where the focus goes when the control that had it has gone. It always comes late: a list that closes returns it in a timer, a
-// field once it is saved. By then the user may have clicked elsewhere, and taking the focus back would close what that click opened.
+// Where the focus goes when the focused control disappears. This happens late: a closing list returns the focus in a timer, a
+// field once it is saved. By then the user may have clicked elsewhere, and moving the focus would close what that click opened.
 
-/** Where the focus waits for the user, who has not chosen this place. */
+/** Where `rest` has put the focus. The user has not chosen this place, so the focus may be moved on from it. */
 let restingPlace: Element | null = null;
 
-/** A dialog takes the focus itself when the focused element in it disappears, which is no move of the user's. A popover does not. */
+/** Whether the user has moved the focus. When a focused element in a dialog disappears, the dialog gets the focus by itself. */
 export function hasFocusMovedOn(): boolean {
   const at = document.activeElement;
   if (at && at === restingPlace) return false;
@@ -12,18 +12,18 @@ export function hasFocusMovedOn(): boolean {
   return isInPopover || at?.matches('body, [role="dialog"], [role="alertdialog"]') === false;
 }
 
-/** Whether the user is in a menu, a list, a popover or a dialog, which a move of the focus would close. */
+/** Whether the focus is in a menu, a list, a popover or a dialog, which closes when the focus leaves. */
 export const isLayerFocused = (): boolean =>
   document.activeElement?.closest('[role="menu"], [role="listbox"], [role="dialog"], [role="alertdialog"]') != null;
 
 export const isTextField = (element: Element): boolean => element.matches('input, textarea, [contenteditable="true"]');
 
-/** Serves as the `ref` of an element that replaces the focused control. `autoFocus` would take the focus from the user. */
+/** For the `ref` of an element that replaces the focused control. `autoFocus` would take the focus from the user. */
 export function focusIfLost(element: HTMLElement | null | undefined, options?: FocusOptions): void {
   if (!hasFocusMovedOn()) element?.focus(options);
 }
 
-/** Runs when a menu, a popover or a dialog that closes now has returned the focus. The returned function stops this. */
+/** Runs the function when a closing menu, popover or dialog has returned the focus. The returned function cancels this. */
 export function afterFocusReturn(run: () => void): () => void {
   let timer = 0;
   const frame = requestAnimationFrame(() => (timer = window.setTimeout(run)));
@@ -36,12 +36,12 @@ export function afterFocusReturn(run: () => void): () => void {
 const ROWS = 'li, tr, [role="listitem"], [role="row"], [data-row]';
 const HEADINGS = ':is(h1, h2, h3, legend):not(.markup *)';
 const LAYERS = '[role="menu"], [role="listbox"], [role="dialog"], [role="alertdialog"], [data-radix-popper-content-wrapper]';
-/** The focus never goes on from one of these to another. */
+/** A lost focus is never moved from one of these to another. */
 const SCREENS = `${LAYERS}, [role="tabpanel"], aside, nav`;
 
 const isVisible = (element: Element) => element.checkVisibility({ visibilityProperty: true });
 
-/** The row of a control, those after it and those before it, its list, and so on outwards, up to the end of its screen. */
+/** The control, its row, the rows after it and those before it, its list, and so on outwards to the edge of its screen. */
 function placesAround(control: Element): Element[] {
   const places: Element[] = [];
   for (let at: Element | null = control; at; at = at.parentElement) {
@@ -55,7 +55,7 @@ function placesAround(control: Element): Element[] {
   return places;
 }
 
-/** A row, the list around it if that has the keys for all its rows, or the heading of any other place. A screen may have none. */
+/** What gets the focus in a place: a row, or the list that handles the keys of its rows; elsewhere the heading, or the screen. */
 function landingIn(place: Element): Element | null {
   if (place.matches(ROWS)) return place.closest('[aria-activedescendant]') ?? place;
   const heading = [...place.querySelectorAll(HEADINGS)].find(isVisible);
@@ -63,7 +63,7 @@ function landingIn(place: Element): Element | null {
 }
 
 function rest(places: readonly Element[]): void {
-  // Of a dialog that is open, only what is in it.
+  // While a dialog is open, only the places in it.
   const shown = places.filter(place => document.activeElement?.contains(place) && isVisible(place));
   for (const place of shown) {
     const landing = landingIn(place);
@@ -73,7 +73,7 @@ function rest(places: readonly Element[]): void {
       landing.addEventListener('blur', () => landing.removeAttribute('tabindex'), { once: true });
     }
     restingPlace = landing;
-    landing.focus({ preventScroll: true }); // the user may be scrolling: a long list drops rows out of sight
+    landing.focus({ preventScroll: true }); // the user may be scrolling, and a long list removes rows that are out of sight
     return;
   }
 }
@@ -81,15 +81,15 @@ function rest(places: readonly Element[]): void {
 const isGone = (control: Element) => !control.isConnected || !isVisible(control) || control.matches(':disabled');
 
 /**
- * When a control goes or is switched off while it has the focus, the next row gets it, or else the heading of the section. It is
- * never a button, which the rest of a long press would run too. Whatever returns the focus itself comes first, or takes it over
- * later. The returned function stops this.
+ * When the focused control disappears or is disabled, the next row gets the focus, or else the heading of the section. It is
+ * never given to a button, which a key that is still held would press. Code that returns the focus itself goes first, or takes it
+ * over later. The returned function stops this.
  */
 export function watchLostFocus(): () => void {
-  /** The last control that had the focus outside all menus and dialogs. They return it there, unless they took that away. */
+  /** The last focused control outside all menus and dialogs. These return the focus to it when they close, unless it has disappeared. */
   let outside = { control: document.body as Element, places: [] as Element[] };
 
-  /** A menu that the mouse opens gets the focus, but its button never had it. */
+  /** A menu that is opened with the mouse gets the focus, but its button never had it. */
   function onFocusIn({ target }: FocusEvent): void {
     const layer = target instanceof Element && target.closest(LAYERS);
     const opener = layer && layer.id && document.querySelector(`[aria-controls="${layer.id}"]`);

@@ -1,8 +1,8 @@
 import { useState, type ComponentProps } from 'react';
 
 /**
- * What a button gets in place of `disabled`. The browser takes the focus from a button that is switched off, so one that has it
- * stays on until it loses it, and the caller ignores its presses meanwhile.
+ * Use it in place of `disabled`. The browser takes the focus from a disabled button, so a focused one stays enabled until it
+ * loses the focus, and the caller ignores clicks on it meanwhile.
  */
 export function useHeldButton(disabled: boolean, { onFocus, onBlur }: Pick<ComponentProps<'button'>, 'onFocus' | 'onBlur'>) {
   const [focused, setFocused] = useState(false);

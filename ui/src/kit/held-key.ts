@@ -1,9 +1,9 @@
-/** Tab and the arrow keys move the focus themselves, and go on for as long as they are held. */
+/** Tab and the arrow keys are left out: they move the focus themselves, and go on doing so while they are held. */
 const typesOrPresses = ({ key }: KeyboardEvent) => key.length === 1 || key === 'Enter';
 
 /**
- * A long press counts only where it began. What it has opened gets the focus while the key is still down, and would take the rest
- * of the press for an answer: a form would be sent, and a list would choose its first entry. The returned function stops this.
+ * A held key repeats only where it was pressed. What it has opened gets the focus while the key is still down, and would take the
+ * repeats as input: a form would be sent, and a list would choose its first entry. The returned function stops this.
  */
 export function keepHeldKeyInPlace(): () => void {
   let beganAt: EventTarget | null = null;
@@ -23,8 +23,8 @@ export function keepHeldKeyInPlace(): () => void {
 const DOUBLE_PRESS_MS = 500;
 
 /**
- * The second half of a double press of Enter would send what is half written where the focus has gone meanwhile, such as the
- * message below the question that the first half has answered.
+ * When Enter is pressed twice, the focus may move in between, for example from a question to the message field below it. The
+ * second press would send a half-written message, so it is dropped.
  */
 export function keepDoublePressInPlace(): () => void {
   let first: KeyboardEvent | null = null;

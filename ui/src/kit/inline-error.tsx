@@ -3,13 +3,13 @@ import { Button } from './button.js';
 import { Callout, type CalloutProps } from './callout.js';
 
 export interface InlineErrorProps extends Omit<CalloutProps, 'children' | 'tone' | 'icon' | 'action'> {
-  /** One whole sentence, or the lines of another program. */
+  /** One full sentence, or the output of another program. */
   message: string;
   onRetry?: (() => void) | undefined;
   retrying?: boolean | undefined;
 }
 
-/** A failure within a section or a form. A whole screen has ViewState for that. */
+/** An error within a section or a form. For a whole screen, use ViewState. */
 export function InlineError({ message, onRetry, retrying = false, ...props }: InlineErrorProps) {
   const retry = onRetry && (
     <Button size="sm" busy={retrying} onClick={() => onRetry()}>

@@ -14,9 +14,9 @@ export interface LaneProps extends Omit<ComponentProps<'section'>, 'title'> {
   /** A dot or an icon before the title. */
   mark?: ReactNode;
   count?: ReactNode;
-  /** A dragged card would land here. */
+  /** The dragged card would be dropped here. */
   over?: boolean;
-  /** Said when it is given: `cards.length === 0 && 'No tasks'`. */
+  /** Shown when it is given: `cards.length === 0 && 'No tasks'`. */
   empty?: ReactNode;
 }
 
@@ -45,11 +45,11 @@ export const Lane = ({ title, mark, count, over, empty, className, children, ...
 );
 
 export interface CardProps extends ComponentProps<'article'> {
-  /** `left` is the place that a dragged card was taken from, `held` the copy under the pointer. */
+  /** `left` is the card in the place that it was taken from, `held` its copy under the pointer. */
   drag?: 'left' | 'held' | undefined;
 }
 
-/** One thing in a lane or a grid. What shows only under the pointer takes `group-hover/card:`. */
+/** One item in a lane or a grid. For parts that show only under the pointer, use `group-hover/card:`. */
 export const Card = ({ drag, className, ...props }: CardProps) => (
   <article
     className={cx(

@@ -10,7 +10,7 @@ export interface ListDetailProps {
   listLabel: string;
   /** In pixels. */
   listWidth?: number;
-  /** In a narrow pane only one of the two is in sight: the detail while this is true. */
+  /** A narrow pane shows either the list or the detail: the detail while this is true. */
   detailOpen: boolean;
   onBack: () => void;
   /** The detail. */
@@ -19,14 +19,14 @@ export interface ListDetailProps {
 
 const DETAIL_MIN_WIDTH = 360;
 
-/** Whether a ListDetail that fills the View around the caller shows one column only. */
+/** Whether a ListDetail that fills the View around the caller shows only one column. */
 export const useListDetailFolded = (listWidth: number): boolean => useNarrowerThan(listWidth + DETAIL_MIN_WIDTH);
 
 function Columns({ list, listLabel, listWidth = 280, detailOpen, onBack, children }: ListDetailProps) {
   const folded = useListDetailFolded(listWidth);
   const columns = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    // The column that had the keyboard has just been hidden.
+    // The column that had the focus has just been hidden.
     if (!columns.current?.querySelector(':scope > [hidden]:focus-within')) return;
     const shown = columns.current.querySelector(':scope > :not([hidden])');
     (shown?.querySelector<HTMLElement>(detailOpen ? 'button' : '[aria-current]') ?? shown?.querySelector('button'))?.focus();
@@ -55,7 +55,7 @@ function Columns({ list, listLabel, listWidth = 280, detailOpen, onBack, childre
   );
 }
 
-/** A list beside what is chosen in it. Each column is a View of its own, and both stay mounted when they fold. */
+/** A list beside the details of the chosen entry. Each column is a View of its own, and both stay mounted when only one is shown. */
 export const ListDetail = (props: ListDetailProps) => (
   <View className="flex-1">
     <Columns {...props} />

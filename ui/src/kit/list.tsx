@@ -3,7 +3,7 @@ import { cx } from './cx.js';
 
 function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-list-row]')];
-  // A row has the focus itself when the one before it has gone.
+  // A row has the focus itself after the focused one has disappeared.
   const at = rows.findIndex(row => row === event.target || row.closest('[data-row], li') === event.target);
   if (at < 0 || event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
   const places: Record<string, number> = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: rows.length - 1 };
@@ -14,7 +14,7 @@ function moveBetweenRows(event: KeyboardEvent<HTMLElement>) {
   next.scrollIntoView({ block: 'nearest' });
 }
 
-/** Up, Down, Home and End move between the rows in it, across headings: ListRows, NavRows and any `data-list-row`. */
+/** Up, Down, Home and End move between the rows in it, even past headings: ListRows, NavRows and any `data-list-row`. */
 export const List = (props: ComponentProps<'div'>) => <div onKeyDown={moveBetweenRows} {...props} />;
 
 export interface ListHeadingProps extends ComponentProps<'div'> {
@@ -43,11 +43,11 @@ export interface ListRowProps extends Omit<ComponentProps<'div'>, 'title'> {
   detail?: ReactNode;
   /** Small print at the right end. */
   time?: ReactNode;
-  /** Badges before the time; always in sight. */
+  /** Badges before the time. They are always in sight. */
   trailing?: ReactNode;
   /** Small icon buttons. */
   actions?: ReactNode;
-  /** Give it, true or false, to every row of a list that knows unread ones: the dot has a column of its own. */
+  /** Set it, to true or false, on every row of a list that marks unread rows: the dot has its own column. */
   unread?: boolean | undefined;
   selected?: boolean | undefined;
   /** A click anywhere on the row, or Enter. */
@@ -87,7 +87,7 @@ export function ListRow(row: ListRowProps) {
           type="button"
           data-list-row
           aria-current={selected || undefined}
-          aria-describedby={`${id}-unread ${id}-trailing ${id}-time`} // they stand outside the button
+          aria-describedby={`${id}-unread ${id}-trailing ${id}-time`} // these are outside the button
           onClick={onOpen}
           className="min-w-0 flex-1 scroll-my-2 outline-none after:absolute after:inset-0 focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-ring"
           {...buttonProps}
@@ -114,12 +114,12 @@ export function ListRow(row: ListRowProps) {
 
 export interface NavRowProps extends ComponentProps<'button'> {
   icon?: ReactNode;
-  /** What it leads to is in sight. */
+  /** The page that this row leads to is in sight. */
   current?: boolean;
   trailing?: ReactNode;
 }
 
-/** A place to go to, in a column of such places. The column gives the rows their margin (`p-2`). */
+/** A link in a column of places to go to. The column gives the rows their margin (`p-2`). */
 export const NavRow = ({ icon, current = false, trailing, className, children, ...props }: NavRowProps) => (
   <button
     type="button"

@@ -30,7 +30,7 @@ const mark = (
   </span>
 );
 
-/** A drop-down and a context menu differ in what opens them and in nothing else. */
+/** A drop-down menu and a context menu differ only in what opens them. */
 export function menuParts(menu: Parts) {
   const row = cx(menuRow, menuRowStates);
   return {

@@ -3,7 +3,7 @@ import { cx } from './cx.js';
 import { Progress, type ProgressProps } from './progress.js';
 import { toneClasses, type Tone } from './tone.js';
 
-/** How much of something is used, from 0 to 100. Progress is for work that goes on. */
+/** How much of something is used, from 0 to 100. For work that is under way, use Progress. */
 export const Meter = (props: ProgressProps & { value: number }) => <Progress role="meter" {...props} />;
 
 export interface BarPart {
@@ -14,7 +14,7 @@ export interface BarPart {
   color?: string;
 }
 
-/** The shares of a whole. A part above 0 is always wide enough to be seen. Its legend is made of Dots. */
+/** The parts of a whole. A part above 0 is always wide enough to be seen. Use Dots for the legend. */
 export function StackedBar({
   label,
   parts,

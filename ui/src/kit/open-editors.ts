@@ -1,7 +1,7 @@
 import { createContext, use, useEffect } from 'react';
 
 /**
- * Lets a table know that one of its cells is being edited, so that it can keep its rows still meanwhile. An editor calls the
+ * Tells a table that one of its cells is being edited, so that it can keep its rows in place meanwhile. An editor calls the
  * function when it opens, and the returned function when it closes.
  */
 export const OpenEditors = createContext<(() => () => void) | null>(null);
@@ -11,7 +11,7 @@ export function useOpenEditor(open: boolean): void {
   useEffect(() => (open ? opened?.() : undefined), [open, opened]);
 }
 
-/** Leads from a cell's field to the one below it, as Enter does in any spreadsheet: what is typed next belongs there. */
+/** Moves the focus from a cell's field to the one below it, as Enter does in a spreadsheet. */
 export function focusBelow(field: HTMLElement): void {
   const cell = field.closest('td');
   if (!cell) return;

@@ -1,4 +1,4 @@
-// What stands in a ViewState while it loads, in the measures of the layouts that follow.
+// Shown in a ViewState while it loads, with the measures of the content that follows.
 import { cx } from './cx.js';
 import { Lane } from './lane.js';
 import { Skeleton } from './skeleton.js';

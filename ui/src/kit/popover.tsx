@@ -4,8 +4,8 @@ import { cx } from './cx.js';
 import { keepMovedFocus } from './focus-return.js';
 
 /**
- * The look of everything that floats over the page. It is no drag region, or a click over the title bar would move the
- * window.
+ * The look of everything that floats over the page. It must not be a drag region, or a click on it above the title bar would move
+ * the window.
  */
 export const floating =
   '[app-region:no-drag] z-50 rounded-lg bg-raised text-raised-foreground shadow-float outline-none data-[state=open]:animate-appear';

@@ -4,13 +4,13 @@ import { IconButton, type IconButtonProps } from './icon-button.js';
 
 export interface RefreshButtonProps extends Omit<IconButtonProps, 'label' | 'icon' | 'onClick'> {
   label?: string;
-  /** The accessible name, where several stand on one screen: "Refresh defects". */
+  /** The accessible name, for a screen with several of these buttons: "Refresh defects". */
   name?: string;
   loading: boolean;
   onRefresh: () => void;
 }
 
-/** Turns while the user waits for it, and not when the screen reloads by itself. In a ViewHeader it takes `size="md"`. */
+/** The icon turns while the user waits, but not when the screen reloads by itself. In a ViewHeader, use `size="md"`. */
 export function RefreshButton({ label = 'Refresh', name = label, loading, onRefresh, ...props }: RefreshButtonProps) {
   const [pressed, setPressed] = useState(false);
   if (pressed && !loading) setPressed(false);

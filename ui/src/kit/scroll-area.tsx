@@ -19,15 +19,15 @@ export const ScrollArea = ({ viewportRef, className, viewportClassName, viewport
   >
     <Radix.Viewport
       ref={viewportRef}
-      data-scroller="" // by which others find the element that scrolls
-      tabIndex={-1} // a click into it lets the keys scroll it
+      data-scroller="" // marks the element that scrolls
+      tabIndex={-1} // after a click into it, the keys scroll it
       role="group" // without a role, a screen reader would read all headings in it as its name
       {...(viewportProps as object)}
       className={cx('peer size-full outline-none [&>div]:block!', viewportClassName)}
     >
       {children}
     </Radix.Viewport>
-    {/* The viewport's own ring would lie under sticky headings. An active row has a ring, and one is enough. */}
+    {/* The viewport's own focus ring would be under sticky headings. An active row has a ring, and one is enough. */}
     {viewportProps && !viewportProps['aria-activedescendant'] && (
       <span className="pointer-events-none absolute inset-0 z-30 hidden outline-2 -outline-offset-2 outline-ring peer-focus-visible:block" />
     )}

@@ -5,7 +5,7 @@ const SCROLL_KEYS = ['ArrowDown', 'ArrowUp', 'ArrowLeft', 'ArrowRight', 'PageDow
 const scrolls = (element: HTMLElement) =>
   element.scrollHeight > element.clientHeight && ['auto', 'scroll'].includes(getComputedStyle(element).overflowY);
 
-/** While the focus is on a tab or a dialog itself, these keys are passed on to the list in it, or scroll it. */
+/** While a tab or a dialog itself has the focus, these keys go to the list in it, or scroll it. */
 export function giveKeysToList(event: KeyboardEvent<HTMLElement>): void {
   const { key, target, currentTarget, nativeEvent } = event;
   if (target !== currentTarget || !SCROLL_KEYS.includes(key)) return;

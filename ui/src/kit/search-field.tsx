@@ -12,7 +12,7 @@ export interface SearchFieldProps extends Omit<TextFieldProps, 'value' | 'onChan
   shortcut?: string;
 }
 
-/** Escape and the button at its end empty it. In a header or toolbar, give it `className={searchInRow}`. */
+/** Escape and the button at its end clear it. In a header or toolbar, give it `className={searchInRow}`. */
 export function SearchField({ label, value, onChange, shortcut, onKeyDown, ...props }: SearchFieldProps) {
   const clear = (event: MouseEvent<HTMLElement>) => {
     event.currentTarget.parentElement?.querySelector('input')?.focus();
@@ -43,5 +43,5 @@ export function SearchField({ label, value, onChange, shortcut, onKeyDown, ...pr
   );
 }
 
-/** The width of a search field that shares a row: it gives way before the row wraps. */
+/** The width of a search field that shares a row: it shrinks before the row wraps. */
 export const searchInRow = 'max-w-48 min-w-28 flex-1 grow-[99]';

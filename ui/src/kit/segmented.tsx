@@ -20,7 +20,7 @@ export interface SegmentedProps<Value extends string> extends Omit<ComponentProp
   disabled?: boolean;
 }
 
-/** Two to four ways to see the same thing. One is always chosen: pressing it again changes nothing. */
+/** Two to four ways to see the same content. One is always chosen: a click on it changes nothing. */
 export function Segmented<Value extends string>({
   options,
   value,

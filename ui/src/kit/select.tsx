@@ -13,7 +13,7 @@ import { Spinner } from './spinner.js';
 
 export interface Option {
   value: string;
-  /** What typing finds, and shown unless `content` says otherwise. */
+  /** The text by which typing finds the option. It is shown unless `content` is given. */
   label: string;
   content?: ReactNode;
   disabled?: boolean;
@@ -21,7 +21,7 @@ export interface Option {
 
 interface Search {
   label: string;
-  /** Hears what is typed, and an empty text when the list opens. */
+  /** Called with what is typed, and with an empty text when the list opens. */
   onType: (text: string) => void;
   /** Shown in place of the options when there are none. */
   note: string | undefined;
@@ -34,10 +34,10 @@ export interface SelectProps extends Omit<ComponentProps<'button'>, 'value' | 'o
   /** For options that a server finds. */
   search?: Search;
   placeholder?: ReactNode;
-  /** Stands before the choice and says what it is about: "Group by". */
+  /** Text before the choice that says what it is about: "Group by". */
   prefix?: string;
   size?: keyof typeof fieldSizes;
-  /** Without a box until pointed at: property rows, toolbars. */
+  /** Shows its box only when pointed at, for property rows and toolbars. */
   quiet?: boolean;
   /** The choice is being saved: it keeps the focus and does not open. */
   busy?: boolean;
@@ -77,7 +77,7 @@ const PlainList = ({ button, id, options, value, onChange, onClose, onCloseAutoF
           'max-h-[min(360px,var(--radix-select-content-available-height))] min-w-(--radix-select-trigger-width)',
         )}
       >
-        {/* The box around it scrolls, as this one would do it without a scroll bar. */}
+        {/* The box around this scrolls, as this would scroll without a scroll bar. */}
         <Radix.Viewport className="overflow-visible!">
           {options.map(option => (
             <Radix.Item
@@ -173,7 +173,7 @@ export function Select({
     value,
     onChange,
     onClose: () => setOpened(null),
-    // The browser shows a ring after every focus set by script; whoever chose with the mouse needs none.
+    // The browser would show a focus ring after every focus by script, even when the user has chosen with the mouse.
     onCloseAutoFocus: (event: Event) => {
       event.preventDefault();
       focusIfLost(opened.by, { preventScroll: true, focusVisible: opened.withKeys });
@@ -206,7 +206,7 @@ export function Select({
         {...props}
         className={cx(
           'field-width relative pr-6.5 pl-2 text-left whitespace-nowrap mark-chevrons',
-          !chosen?.content && 'truncate', // other contents cut their own text
+          !chosen?.content && 'truncate', // `content` cuts its own text
           quiet ? `hover:mark focus-visible:mark data-[state=open]:mark ${quietBox}` : `mark ${fieldBox}`,
           !chosen && 'text-muted-foreground',
           fieldSizes[size],

@@ -25,12 +25,12 @@ export interface SettingsRowProps {
   label: ReactNode;
   /** Cut to one line, with its whole text in the tooltip. */
   hint?: string | null | undefined;
-  /** Takes the place of the hint, and is never cut. */
+  /** Shown in place of the hint, and never cut. */
   error?: string | null | undefined;
   children?: ReactNode;
 }
 
-/** A label with its controls, which move under it in a narrow pane. Without children it is a plain statement. */
+/** A label with its controls, which move below it in a narrow pane. Without children it is only a text. */
 export const SettingsRow = ({ label, hint, error, children }: SettingsRowProps) => (
   <div className="flex min-h-11 flex-wrap items-center gap-x-4 gap-y-1.5 px-3 py-1.5">
     <div className="min-w-0 flex-1 basis-40">

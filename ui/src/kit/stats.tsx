@@ -51,7 +51,7 @@ export const StatTile = ({ label, value, icon, hint, tone, color, className, ...
   </div>
 );
 
-/** Facts without a frame, in as many columns as there is room for. */
+/** Labels and values without a frame, in as many columns as fit. */
 export const Facts = ({ className, ...props }: ComponentProps<'dl'>) => (
   <dl className={cx('grid grid-cols-[repeat(auto-fit,minmax(max(120px,21%),1fr))] gap-x-4 gap-y-2.5', className)} {...props} />
 );

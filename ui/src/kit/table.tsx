@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react';
 import { ArrowDown, ArrowUp } from 'lucide-react';
 import { cx } from './cx.js';
 
-/** Fixed columns: give widths in a colgroup, so that rows that arrive later cannot move the ones on screen. */
+/** The columns are fixed: give their widths in a colgroup, so that new rows cannot change them. */
 export const Table = ({ className, ...props }: ComponentProps<'table'>) => (
   <table className={cx('w-full table-fixed border-separate border-spacing-0', className)} {...props} />
 );
@@ -25,7 +25,7 @@ export interface HeaderCellProps extends ComponentProps<'th'> {
   sort?: 'ascending' | 'descending' | undefined;
   /** Makes the header a button. */
   onSort?: () => void;
-  /** Keys move the column, so its header takes the focus also where it sorts nothing. */
+  /** The column can be moved with keys, so its header can be focused even when it does not sort. */
   movable?: boolean;
 }
 

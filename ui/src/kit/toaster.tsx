@@ -6,31 +6,31 @@ import { Spinner } from './spinner.js';
 
 export { toast } from 'sonner';
 
-/** For a toast that tells more than can be read in passing. */
+/** For a toast that is too long to be read in passing. */
 export const UNTIL_DISMISSED = { duration: Infinity, cancel: { label: 'Dismiss', onClick: () => {} } };
 
 /**
- * The library sends the focus back to where it came from, when it leaves the toasts or some time after the last one has gone.
- * That suits its own shortcut, which focuses the list. But Tab would never get past a toast, and after a click the late return
- * would close whatever the user has opened since. So the library is not told when a single toast gets the focus.
+ * When the focus leaves the toasts, or some time after the last one has gone, the library returns it to where it came from. This
+ * suits its own shortcut, which focuses the list of toasts. But Tab would never get past a toast, and after a click the late
+ * return would close what the user has opened since. So the library does not learn that a single toast has the focus.
  */
 function hideFocus(event: FocusEvent) {
   if (event.target.matches('[data-sonner-toaster] *')) event.stopPropagation();
 }
 
-/** A toast's button is about to disappear, so a click on it leaves the focus where it is. */
+/** A toast's button is about to disappear, so a click on it does not focus it. */
 function leaveFocus(event: MouseEvent) {
   if ((event.target as Element).closest('button')) event.preventDefault();
 }
 
 /**
- * A failure may lie over the very button that is pressed again, and stays for as long as the pointer is on it. So a click closes it,
- * together with those behind it that say the same. A toast does not tell its id, but it has the library's close button, out of sight.
+ * An error may cover the button that the user wants to press again, and stays while the pointer is on it. So a click closes it,
+ * and those behind it with the same text. A toast does not know its id, so this clicks the library's hidden close button.
  */
 function closeClicked(event: MouseEvent) {
   const target = event.target as Element;
   const clicked = target.closest('[data-sonner-toast]:not(:has([data-button]))');
-  const isDrag = !getSelection()!.isCollapsed; // it selects the text
+  const isDrag = !getSelection()!.isCollapsed; // the user selects text
   if (!clicked || isDrag || target.matches('[data-close-button]')) return;
   for (const toast of clicked.parentElement!.children) {
     if (toast.textContent === clicked.textContent) toast.querySelector<HTMLElement>('[data-close-button]')?.click();
@@ -38,21 +38,21 @@ function closeClicked(event: MouseEvent) {
 }
 
 /**
- * For what lies on top of the anchor --under-toasts. Only of an element's own anchor does the browser know how far the pane around
- * it is scrolled; the toasts would lie below the window.
+ * For what is shown above the anchor --under-toasts. The browser knows how far the pane around it is scrolled only for an
+ * element's own anchor. Without this, the toasts would be below the window.
  */
 export const onAnchor = '[position-anchor:--under-toasts] [position-visibility:always]';
 
 /**
- * Once per page. A toast tells how something ended that is no longer in sight; errors in sight stay where they happened.
- * Toasts stack on top of what has the anchor name --under-toasts in their corner.
+ * Once per page. A toast reports the result of something that is no longer in sight; an error in sight is shown where it
+ * happened. Toasts are stacked above the element with the anchor name --under-toasts in their corner.
  */
 export function Toaster() {
   return (
     <div className="contents" onFocusCapture={hideFocus} onMouseDownCapture={leaveFocus} onClick={closeClicked}>
       <Sonner
         position="bottom-right"
-        className={cx('pointer-events-auto font-sans!', onAnchor)} // also beside an open dialog, which takes them from the page
+        className={cx('pointer-events-auto font-sans!', onAnchor)} // they can also be clicked while a dialog is open
         gap={8}
         closeButton
         offset={{ right: 16, bottom: 'calc(anchor(--under-toasts top, 8px) + 8px)' }}
@@ -66,8 +66,8 @@ export function Toaster() {
         toastOptions={{
           unstyled: true,
           classNames: {
-            // A toast behind another gets that one's height, and its text would stick out below. One that only tells of a success may
-            // lie over the next button, and lets the pointer through.
+            // A toast behind another gets that one's height, and its text would stick out below. A toast that only reports a
+            // success may cover the next button, so it lets clicks through.
             toast:
               'data-[type=success]:not-has-[[data-button]]:pointer-events-none! flex w-[356px] items-start gap-2.5 rounded-lg bg-raised px-3 py-2.5 text-base text-raised-foreground shadow-float data-[expanded=false]:data-[front=false]:*:opacity-0',
             closeButton: 'hidden', // `closeClicked` presses it

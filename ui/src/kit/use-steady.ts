@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from 'react';
 
-/** A hand that aims has come to rest so long after its last move. */
+/** When the pointer has not moved for this long, the user is not aiming at anything. */
 const AIM_MS = 1000;
 
 /**
- * The value as it was when the pointer began to move: what somebody aims at must not change its place. What becomes undefined is let
- * go, as the rows are when somebody searches for others.
+ * The value as it was when the pointer began to move, so that what the user aims at stays in its place. An undefined value is not
+ * held back: it means that other rows are being loaded.
  */
 export function useSteady<T>(latest: T) {
   const [held, setHeld] = useState<{ value: T } | null>(null);

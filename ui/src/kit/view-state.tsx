@@ -29,12 +29,12 @@ export const LoadFailure = ({ message, onRetry, retrying = false }: LoadFailureP
 );
 
 export interface ViewStateProps<T> {
-  /** What was loaded; null or undefined until something has been. */
+  /** The loaded value; null or undefined until there is one. */
   value: T | null | undefined;
   error?: string | null | undefined;
   loading?: boolean | undefined;
   reload?: (() => void) | undefined;
-  /** Stands on the grid of what will come; rows by default. */
+  /** Has the layout of the content that will come; rows by default. */
   placeholder?: ReactNode;
   /** Shown in place of the content when it is given: `items?.length === 0 && <EmptyState … />`. */
   empty?: ReactNode;
@@ -42,8 +42,8 @@ export interface ViewStateProps<T> {
 }
 
 /**
- * The four states of what a View shows: loading, failed, empty and there. After a failed reload the content stays, under a
- * strip that says so. The props are named as an answer's fields, so that one can be spread in.
+ * The four states of a View: loading, failed, empty and loaded. After a failed reload the content stays, below a strip that says
+ * so. The props have the names of an answer's fields, so that an answer can be spread into them.
  */
 export function ViewState<T>({ value, error, loading, reload, placeholder, empty, children }: ViewStateProps<T>) {
   if (value === undefined || value === null) {

@@ -4,7 +4,7 @@ import { ScrollArea, type ScrollAreaProps } from './scroll-area.js';
 
 const ViewElement = createContext<HTMLElement | null>(null);
 
-/** The root of a screen or a pane: a column that fills its place, and the container that `@max-[640px]:` classes measure. */
+/** The root of a screen or a pane: a column that fills its place, and the container that `@max-[640px]:` classes refer to. */
 export function View({ className, ...props }: Omit<ComponentProps<'div'>, 'ref'>) {
   const [element, setElement] = useState<HTMLElement | null>(null);
   return (
@@ -14,7 +14,7 @@ export function View({ className, ...props }: Omit<ComponentProps<'div'>, 'ref'>
   );
 }
 
-/** Whether the View around the caller is narrower than `pixels`. Where a container query can do the job, use that. */
+/** Whether the View around the caller is narrower than `pixels`. Where a container query is enough, use that. */
 export function useNarrowerThan(pixels: number): boolean {
   const view = use(ViewElement);
   const [narrow, setNarrow] = useState(false);
@@ -35,11 +35,11 @@ export const StatusLine = ({ className, ...props }: ComponentProps<'p'>) => (
 );
 
 export interface ViewHeaderProps extends Omit<ComponentProps<'div'>, 'title'> {
-  /** Left out where a row of filters needs the place, and where a breadcrumb among the children says where one is. */
+  /** Left out where a row of filters needs the room, or where a breadcrumb among the children says where the user is. */
   title?: ReactNode;
-  /** Stands beside the title: 12, or "3 open tasks". */
+  /** Shown beside the title: 12, or "3 open tasks". */
   count?: ReactNode;
-  /** Small print before the actions. It is the first thing to be cut in a narrow pane. */
+  /** Small print before the actions. A narrow pane cuts it first. */
   status?: ReactNode;
   /** Buttons at the right end, the main one last. */
   actions?: ReactNode;
@@ -47,7 +47,7 @@ export interface ViewHeaderProps extends Omit<ComponentProps<'div'>, 'title'> {
 
 const row = 'flex flex-none flex-wrap items-center gap-x-2 gap-y-1.5 border-b px-3';
 
-/** The first row of a screen; its children are controls that follow the title. It wraps rather than cut a control off. */
+/** The first row of a screen; its children are controls that follow the title. It wraps before it cuts off a control. */
 export function ViewHeader({ title, count, status, actions, className, children, ...props }: ViewHeaderProps) {
   return (
     <div className={cx(row, 'min-h-[45px] py-2', className)} {...props}>
@@ -96,7 +96,7 @@ export interface PaneHeaderProps extends Omit<ComponentProps<'header'>, 'title'>
   actions?: ReactNode;
 }
 
-/** Heads a pane beside a screen, or a column within one. It is as high as a ViewHeader, so that their lines meet. */
+/** The heading of a pane beside a screen, or of a column within one. It is as high as a ViewHeader, so that their lines meet. */
 export const PaneHeader = ({ icon, title, actions, className, children, ...props }: PaneHeaderProps) => (
   <header
     className={cx('flex h-[45px] flex-none items-center gap-2 border-b pr-2 pl-3 [&>.lucide]:text-muted-foreground', className)}
