@@ -1,5 +1,5 @@
-// The page runs under Trusted Types. Libraries that write HTML or start workers go through this policy;
-// it cleans nothing, so HTML from outside must be made safe before. Import it first.
+// The page runs under Trusted Types. Libraries that write HTML or start workers use this policy.
+// It cleans nothing, so HTML from outside must be made safe before. Import it first.
 interface TrustedTypes {
   createPolicy(name: string, rules: object): void;
 }

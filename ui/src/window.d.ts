@@ -4,6 +4,6 @@ declare global {
   interface Window {
     qv: Qv;
   }
-  /** What was kept of earlier pages, by its keys. A script of the main process sets it before those of the page run. */
+  /** What earlier pages have stored, by key. A script of the main process sets it before the scripts of the page run. */
   var qvStored: Record<string, string>;
 }

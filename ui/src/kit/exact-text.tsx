@@ -8,7 +8,7 @@ interface ExactTextProps {
   className?: string;
 }
 
-/** A path or a branch on one line, with its characters in the order in which they are written, even right-to-left ones. */
+/** A path or a branch on one line. Control characters that could disguise it as another one are made visible. */
 export function ExactText({ children, keepEnd = false, className }: ExactTextProps) {
   const shown = withVisibleControls(children);
   return (

@@ -15,7 +15,7 @@ export interface AgentFieldProps {
   source: Source;
 }
 
-/** Who is to work on a task: an agent, or none. */
+/** The agent that is to work on a task, or none. */
 export function AgentField({ taskId, taskUniqId, source }: AgentFieldProps) {
   const load = () => Promise.all([loadActiveProfiles(), fetchTaskAgent(taskUniqId)]);
   const { value, error, reload } = useAnswerInSight(load, [taskUniqId], { keptAs: 'agent of a task' });
@@ -32,7 +32,7 @@ export function AgentField({ taskId, taskUniqId, source }: AgentFieldProps) {
       </span>
     );
   const [profiles, agent] = value ?? [[], null];
-  const none = value && 'No agent'; // until the answer has come, the task may have an agent
+  const none = value && 'No agent'; // the task may have an agent until the server has answered
   const save = (id: string | null) => assignTaskAgent({ id: taskId, uniq_id: taskUniqId }, id === null ? null : Number(id));
   return (
     <span className="field-width flex min-w-0 items-center gap-1">

@@ -27,7 +27,7 @@ const glyphs: Record<string, SimpleIcon> = {
   grok: siX,
 };
 
-// The icons of the installed tools are asked for once, when the first one is drawn. Without them the glyphs do as well.
+// The icons of the installed tools are loaded once, when the first one is drawn. Without them the built-in icons are used.
 const images = sharedLoad(() => window.qv.toolIcons().catch((): ToolIconMap => ({})));
 
 /** The icon of an agent, a shell or a tool, by any of its names. */

@@ -1,2 +1,2 @@
-/** Stands for agents in general: the Agent Board, and every agent without an icon of its own. */
+/** The icon for agents in general: of the Agent Board, and of every agent without an icon. */
 export { Bot as AgentBoardIcon } from 'lucide-react';

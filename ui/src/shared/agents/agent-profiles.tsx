@@ -1,4 +1,4 @@
-// The agents that a task can be given to: asked for once for all screens, and again when the user comes back.
+// The agents that a task can be given to. All screens share one request, which is repeated when the user comes back.
 import { fetchAgentProfiles } from '../../api/agent-board.js';
 import type { AgentProfile } from '../../api/agent-board-records.js';
 import { useAnswerInSight } from '../../api/answer.js';
@@ -18,8 +18,8 @@ const NONE: readonly AgentProfile[] = [];
 const profiles = sharedLoad(loadActiveProfiles, { keepMs: FRESH_MS });
 
 /**
- * Without those that are switched off; empty until they are known. They are asked for again when the user comes back, or a task
- * that stays open would offer no agents for the rest of the day after a failure, and never one that a colleague has added.
+ * Without the disabled ones; empty until they are known. They are loaded again when the user comes back. Otherwise a task that
+ * stays open would offer no agents for the rest of the day after a failure, and never one that a colleague has added.
  */
 export const useAgentProfiles = (): readonly AgentProfile[] =>
   useAnswerInSight(() => profiles.load(), [], { keptAs: 'agent profiles' }).value ?? NONE;

@@ -1,10 +1,10 @@
-// What several screens make of an agent's session on this machine.
+// What several screens need to know of an agent's session on this computer.
 import { agentHas, AGENTS } from '#contract/agent-tools.js';
 import type { SessionSummary } from '#contract/agents.js';
 import { showProcess, useWorkbench, type ResumeTarget } from '../../stores/workbench.js';
 import { modelLabel } from './models.js';
 
-/** The agent tool's id, which its sessions may spell in another way. */
+/** The id of the agent tool, which sessions may store under another name. */
 export const toolIdForCli = (cli: string): string => AGENTS.find(({ sessionName }) => sessionName === cli)?.id ?? cli;
 
 export const sessionTokenTotal = (
@@ -13,7 +13,7 @@ export const sessionTokenTotal = (
 
 export const lastPathSegment = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path;
 
-/** One folder may be written in several ways; on Windows the case does not count either. */
+/** The same folder may be written in several ways. On Windows, upper and lower case are the same too. */
 export function sameFolder(a: string | null | undefined, b: string | null | undefined): boolean {
   const plain = (path: string) => {
     const slashed = path.replaceAll('\\', '/').replace(/\/+$/, '');
@@ -22,10 +22,10 @@ export function sameFolder(a: string | null | undefined, b: string | null | unde
   return Boolean(a && b) && plain(a!) === plain(b!);
 }
 
-/** The agent is at work, or waits for its user in the middle of it. */
+/** The agent is working, or waits for the user in the middle of its work. */
 export const isLiveStatus = (status: string): boolean => status === 'working' || status === 'needs_attention';
 
-/** Whether the details pane can go on with the session. */
+/** Whether the session can be continued in the details pane. */
 export const canResumeSession = ({ resumeId, cli }: Pick<SessionSummary, 'resumeId' | 'cli'>): boolean =>
   Boolean(resumeId) && agentHas(toolIdForCli(cli), 'resume');
 
@@ -33,7 +33,7 @@ export const sessionLabel = ({ title, model }: Pick<SessionSummary, 'title' | 'm
   title || modelLabel(model) || 'Agent session';
 
 /**
- * Null for a session that the details pane cannot go on with. One that still runs elsewhere is forked: two programs in one
+ * Null for a session that cannot be continued in the details pane. One that still runs elsewhere is forked: two programs in one
  * session would not see each other's work.
  */
 export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
@@ -43,8 +43,8 @@ export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
 }
 
 /**
- * Goes on with the session in the details pane. An agent that waits for the user is shown in its own terminal tab: a second
- * program in its session would not see what the first one does, and a fork would lack its question. False when neither is possible.
+ * Continues the session in the details pane. An agent that waits for the user is shown in its own terminal tab: a second program
+ * in its session would not see what the first one does, and a fork would lack its question. False when neither is possible.
  */
 export function resumeSession(session: SessionSummary, title = sessionLabel(session)): boolean {
   const isForked = session.status === 'working' && agentHas(toolIdForCli(session.cli), 'forks');

@@ -1,28 +1,28 @@
-// Hundreds of rows ask for the same kind of fact at once. Requests made within a moment, by any screen, are sent as one batch.
+// Hundreds of rows need the same kind of data at once. Requests made within a moment, by any screen, are sent as one batch.
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { isSameJson } from '../../api/answer.js';
 import { useRenewal } from '../../api/renewal.js';
 
 const AGENT_LOOKUP_DELAY_MS = 50;
-/** The server takes no more ids at once. */
+/** The server accepts no more ids at once. */
 const AGENT_LOOKUP_BATCH_SIZE = 200;
 const AGENT_LOOKUP_RETRY_MS = 30_000;
 
-/** For an entry that is out of date, however young it is. */
+/** For an entry that is out of date, whatever its age. */
 const LONG_AGO = -Infinity;
 
 interface Known<Entry> {
   entry: Entry;
-  /** When the server told it, in milliseconds since 1970. */
+  /** When the server sent it, in milliseconds since 1970. */
   at: number;
 }
 
-/** An entry stays in use until the server has told a newer one. */
+/** Looks up entries by id. An entry stays in use until the server has sent a newer one. */
 export class BatchedLookup<Entry> {
   private readonly known = new Map<number, Known<Entry>>();
   private readonly failedAt = new Map<number, number>();
   private readonly pending = new Set<number>();
-  /** What is being asked. A new set takes its place when the answers no longer count. */
+  /** The ids that are being asked for. It is replaced by a new set when the answers are no longer valid. */
   private underWay = new Set<number>();
   private readonly listeners = new Set<() => void>();
   private timer: ReturnType<typeof setTimeout> | null = null;
@@ -42,7 +42,7 @@ export class BatchedLookup<Entry> {
     return () => void this.listeners.delete(listener);
   };
 
-  /** Asks for what is not known yet, or out of date. */
+  /** Asks for what is unknown or out of date. */
   ask(ids: readonly number[], maxAge = Infinity): void {
     const now = Date.now();
     for (const id of ids) {
@@ -54,12 +54,12 @@ export class BatchedLookup<Entry> {
     this.timer = setTimeout(() => void this.flush(), AGENT_LOOKUP_DELAY_MS);
   }
 
-  /** Asks also for what others may have changed since. */
+  /** Also asks again for entries that others may have changed. */
   renew(ids: readonly number[]): void {
     this.ask(ids, this.freshFor);
   }
 
-  /** Something has changed: the screens ask again for all that they show. */
+  /** Something has changed, so the screens ask again for all that they show. */
   outdate(): void {
     this.underWay = new Set();
     this.failedAt.clear();
@@ -67,7 +67,7 @@ export class BatchedLookup<Entry> {
     this.tell();
   }
 
-  /** For what is known before the server has told all of it. */
+  /** For what is known before the server has sent the whole entry. */
   set(id: number, entry: Entry): void {
     this.known.set(id, { entry, at: LONG_AGO });
     this.tell();
@@ -83,7 +83,7 @@ export class BatchedLookup<Entry> {
     for (let start = 0; start < ids.length; start += AGENT_LOOKUP_BATCH_SIZE) {
       const slice = ids.slice(start, start + AGENT_LOOKUP_BATCH_SIZE);
       const found = await this.fetch(slice).catch(() => null);
-      if (underWay !== this.underWay) return; // the answer may predate the change
+      if (underWay !== this.underWay) return; // the answer may be from before the change
       const at = Date.now();
       for (const id of slice) {
         underWay.delete(id);
@@ -106,10 +106,10 @@ export class BatchedLookup<Entry> {
   }
 }
 
-/** The lookup itself knows how old each entry is. */
+/** The lookup itself knows the age of each entry. */
 const ASKED = { current: { at: 0, changes: 0 } };
 
-/** What is known about each id. Asks for what is not, and again when the user comes back. */
+/** What is known about each id. Asks for the rest, and again when the user comes back. */
 export function useLookup<Entry, Shown>(
   lookup: BatchedLookup<Entry>,
   ids: readonly number[],
@@ -117,7 +117,7 @@ export function useLookup<Entry, Shown>(
 ): ReadonlyMap<number, Shown> {
   const version = useSyncExternalStore(lookup.subscribe, lookup.getVersion);
   const key = ids.join(',');
-  // A list with the same ids is the same list.
+  // A new list with the same ids changes nothing.
   // oxlint-disable-next-line react/exhaustive-deps
   useEffect(() => lookup.ask(ids), [lookup, key, version]);
   useRenewal({ asked: ASKED, renew: () => lookup.renew(ids) });

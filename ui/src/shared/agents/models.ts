@@ -1,4 +1,4 @@
-// How a model is shown to people, wherever an agent's session or a choice of model appears.
+// How the names of models are shown, wherever an agent's session or a choice of model appears.
 import { CLAUDE_MODELS } from '#contract/tools.js';
 
 const CLAUDE_MODEL_ALIASES: ReadonlyMap<string, string> = new Map([

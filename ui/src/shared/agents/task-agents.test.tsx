@@ -9,12 +9,12 @@ const BASE = '/agent-board/api';
 const agent = (id: number, name: string) => ({ id, name, cli: 'claude_code', kind: 'cli', is_active: true });
 const idsIn = ({ query }: ApiRequest) => String(query?.['ids']).split(',').map(Number);
 
-/** The desktop server's side: who works on which task. */
+/** The agents of the tasks on the desktop server. */
 let dev: Record<number, object | null>;
 let rights: Record<number, unknown>;
 let failing: RegExp | null;
 let sent: string[];
-/** What answers have to wait for; they tell how things were when they were asked. */
+/** Answers wait for this, but have the values of when they were asked for. */
 let delay: Promise<void> | null = null;
 function answer(request: ApiRequest): unknown {
   const { method, path, body } = request;

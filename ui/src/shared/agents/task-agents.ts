@@ -1,4 +1,4 @@
-// Which agents a task has, and who may change that. Only the desktop server knows agents: tasks of v4 have none.
+// Which agents a task has, and whether the user may change them. Only the desktop server has agents: tasks of v4 have none.
 import { fetchTaskAgent, fetchTaskAgentRights, fetchTaskAgents, fetchTaskQaAgents, setTaskAgent } from '../../api/agent-board.js';
 import type { TaskAgent } from '../../api/agent-board-records.js';
 import { onPageEvent, tellPage } from '../../api/page-events.js';
@@ -52,19 +52,19 @@ export const useTaskQaAgents = (taskIds: readonly number[], source: Source): Tas
 export const useTaskAgentRights = (taskIds: readonly number[], source: Source): ReadonlyMap<number, boolean | undefined> =>
   useLookup(rights, asked(taskIds, source), rightOf);
 
-/** True until the server says otherwise; it checks again when something is saved. */
+/** True until the server says otherwise; it checks again on saving. */
 export function useCanEditTaskAgent(taskId: number, source: Source): boolean {
   return useTaskAgentRights([taskId], source).get(taskId) !== false;
 }
 
-/** Null takes the agent away. */
+/** Null removes the agent. */
 export async function assignTaskAgent(
   { id, uniq_id }: Pick<TaskDetail, 'id' | 'uniq_id'>,
   profileId: number | null,
 ): Promise<void> {
   const profile = await setTaskAgent(uniq_id, profileId);
   tellPage(TASK_AGENT_CHANGED_EVENT, uniq_id);
-  // Shown at once; the rest comes with the next lookup.
+  // Shown at once; the next lookup completes it.
   agents.set(id, {
     agent: profile && { id: profile.id, name: profile.name, cli: profile.cli, kind: profile.kind, assigned: true },
     qaAgent: qaAgentOf(agents.get(id)),

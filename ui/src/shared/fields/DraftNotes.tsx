@@ -1,4 +1,4 @@
-// What a draft has to say before it is saved.
+// Notes above or below a text that is not saved yet.
 import type { ReactNode } from 'react';
 import { TriangleAlert, X } from 'lucide-react';
 import { Button } from '../../kit/button.js';
@@ -8,7 +8,7 @@ import { Spinner } from '../../kit/spinner.js';
 import type { NewerValue } from '../../stores/drafts.js';
 import type { UnsavedEntry } from './use-entries.js';
 
-/** For a draft whose answer never came, or of which the server took only a part: sent again, it could stand there twice. */
+/** For a draft that may be saved already, in whole or in part, as no answer came. Sent again, it could be saved twice. */
 export const UnsureNote = ({ shown, what }: { shown: boolean; what: string }) =>
   shown && (
     <Callout tone="warning" icon={<TriangleAlert />}>
@@ -18,18 +18,18 @@ export const UnsureNote = ({ shown, what }: { shown: boolean; what: string }) =>
 
 interface EarlierTextProps {
   text: string;
-  /** What has passed since, such as "before the last commit". */
+  /** What has happened since, such as "before the last commit". */
   when: string;
   onUse: () => void;
   onDiscard: () => void;
 }
 
-/** Offers what was written for a state of the record that has passed. */
+/** Offers a text that was written before the record changed. */
 export const EarlierText = ({ text, when, onUse, onDiscard }: EarlierTextProps) => (
   <Callout
     action={
       <>
-        {/* The text field keeps the keyboard, as this button goes. */}
+        {/* The text field keeps the focus, as this button disappears. */}
         <Button size="sm" onMouseDown={event => event.preventDefault()} onClick={onUse}>
           Use it
         </Button>
@@ -50,11 +50,11 @@ interface NewerValueNoteProps {
   newer: Pick<NewerValue<unknown>, 'keepOwn' | 'take'> | undefined;
   /** What has changed, such as "the description". */
   what: string;
-  /** What is saved by now. */
+  /** The text that is saved now. */
   children: ReactNode;
 }
 
-/** Somebody has saved the same text since the user began to change it. Nothing is overwritten without a word. */
+/** Somebody has saved the same text since the user began to change it. The user decides which one to keep. */
 export const NewerValueNote = ({ newer, what, children }: NewerValueNoteProps) =>
   newer && (
     <Callout
@@ -65,7 +65,7 @@ export const NewerValueNote = ({ newer, what, children }: NewerValueNoteProps) =
           <Button size="sm" onClick={newer.take}>
             Use the saved text
           </Button>
-          {/* The text keeps the keyboard, as this button goes. */}
+          {/* The text keeps the focus, as this button disappears. */}
           <Button size="sm" onMouseDown={event => event.preventDefault()} onClick={newer.keepOwn}>
             Keep mine
           </Button>

@@ -2,7 +2,7 @@ import { DateField, restingDate } from '../../kit/date-field.js';
 import { useSavedValue } from './use-saved-value.js';
 
 export interface InlineDateFieldProps {
-  /** Of a longer time only the day counts. */
+  /** Only the date of it is used. */
   value: string | null | undefined;
   /** Gets YYYY-MM-DD, or null when the field was emptied. */
   onSave: (date: string | null) => Promise<unknown>;
@@ -11,7 +11,7 @@ export interface InlineDateFieldProps {
   className?: string;
 }
 
-/** A date that is saved as soon as it is chosen or typed to its end. */
+/** A date that is saved as soon as it is picked, or typed and confirmed. */
 export function InlineDateField({ value, onSave, ariaLabel, autoFocus, className }: InlineDateFieldProps) {
   const { shown, saving, choose } = useSavedValue(value?.slice(0, 10) || null, onSave, restingDate);
   return (

@@ -9,11 +9,11 @@ const NONE_OPTION = '__none__';
 export interface InlineSelectFieldProps {
   value: string | null | undefined;
   options: readonly Option[];
-  /** Gets null for the clearing entry. */
+  /** Called with null for the clearing entry. */
   onSave: (value: string | null) => Promise<unknown>;
   /** Shown when nothing is chosen, or something that is not among the options. */
   placeholder?: ReactNode;
-  /** Adds a first entry that takes the value away, such as "Unassigned". */
+  /** Adds a first entry that clears the value, such as "Unassigned". */
   clearLabel?: string | undefined;
   ariaLabel: string;
   disabled?: boolean;

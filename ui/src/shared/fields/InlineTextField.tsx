@@ -13,21 +13,21 @@ export interface InlineTextFieldProps {
   placeholder?: string;
   /** What is wrong with a text, in words for the user. */
   validate?: (text: string) => string | null | undefined;
-  /** Gets the text exactly as typed. */
+  /** Called with the text exactly as typed. */
   onSave: (text: string) => Promise<unknown>;
   ariaLabel: string;
   /** Tooltip of the closed field. */
   title?: string | undefined;
-  /** A long text takes several lines in place of being cut. */
+  /** A long text is wrapped and not cut. */
   wrap?: boolean;
   className?: string | undefined;
   inputClassName?: string | undefined;
 }
 
-/** What is open in a field. */
+/** The text that the user is editing. */
 interface Edit {
   text: string;
-  /** What it was opened with; an agent may have saved another value since. Null once the server has refused what was entered. */
+  /** The value when the field was opened; an agent may have saved another one since. Null once the server has refused the new text. */
   before: string | null;
   /** Why the text cannot be saved; empty when a toast has said so. */
   problem: string | null;
@@ -39,8 +39,8 @@ const focusAll = (input: HTMLInputElement | null) => {
 };
 
 /**
- * One line of text that turns into an input when clicked. It takes its font from the text around it. What is entered closes the
- * field at once and shows there while it is on its way, so that the next text never has to wait for the server.
+ * One line of text that turns into an input when clicked. It takes its font from the text around it. The input closes as soon as
+ * the text is entered, and the new text is shown while it is saved, so that the user never waits for the server.
  */
 export function InlineTextField({
   value,
@@ -59,7 +59,7 @@ export function InlineTextField({
   const [hadFocus, setHadFocus] = useState(false);
   /** The newest text that the server has not answered yet. */
   const [sent, setSent] = useState<string | null>(null);
-  /** The same, known before the state is: a field may be left and removed within one event. */
+  /** The same, but known before the next render, as a field may be left and removed within one event. */
   const newest = useRef<{ text: string; isOvertyped?: boolean } | null>(null);
   useOpenEditor((edit !== null && edit.problem === null) || sent !== null);
   const isInTable = use(OpenEditors) !== null;
@@ -77,7 +77,7 @@ export function InlineTextField({
     if (!isSaved) setEdit(now => (now ? { ...now, before: null } : { text, before: null, problem: '' }));
   }
 
-  /** Saves what is open, unless it is no change. Gives what is wrong with it. */
+  /** Saves the edited text if it has changed. Returns why it cannot be saved. */
   function enter({ text, before }: Edit): string | null {
     if (text === before || text === (newest.current?.text ?? saved)) return null;
     const problem = validate?.(text) || null;
@@ -89,18 +89,18 @@ export function InlineTextField({
   const enterWhenRemoved = useEffectEvent(() => {
     const problem = edit && enter(edit);
     if (problem) holdInToast(problem, edit.text);
-    newest.current = null; // a refusal has no field to show it any more
+    newest.current = null; // the field is gone, so it cannot show an error any more
   });
   useEffect(() => () => enterWhenRemoved(), []);
 
   const open = () => setEdit({ text: shown, before: shown, problem: null });
   const onClosedKeyDown = (event: KeyboardEvent) => {
     const isShortcut = event.ctrlKey || event.altKey || event.metaKey;
-    // Whoever types on after Enter would open other screens, or this field again and replace what was just entered.
+    // What the user types after Enter must not open other screens, nor this field again and replace the new text.
     const isTypedOn = !isInTable && event.key.length === 1 && (sent !== null || (hadFocus && event.key === ' '));
     if (!isShortcut && (isTypedOn || (event.key === 'Enter' && sent !== null))) return event.preventDefault();
-    // The key then goes to the input, where it replaces the text. Outside of tables, letters are shortcuts, and a digit may begin
-    // a sentence, so there it opens only a field without letters.
+    // The input gets this key, which replaces the text. Outside of tables, letters are shortcuts, and a digit may begin a
+    // sentence, so there a digit opens only a field without letters.
     const isTyped = isInTable ? /^\S$/u.test(event.key) : /^\d$/.test(event.key) && !/\p{L}/u.test(shown);
     if (!isTyped || isShortcut) return;
     event.stopPropagation();
@@ -145,7 +145,7 @@ export function InlineTextField({
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
-    // The row or dialog around it may have a use for the same key.
+    // The row or dialog around the field may handle the same key.
     event.preventDefault();
     event.stopPropagation();
     if (event.key === 'Escape') close(event.currentTarget);
@@ -153,10 +153,10 @@ export function InlineTextField({
   };
   return (
     <span className={cx('field-width relative flex min-w-0 [anchor-name:--field] [anchor-scope:--field]', className)}>
-      {/* A field that changed its height would move what is clicked next, as a click elsewhere closes it. */}
+      {/* Keeps the height of the field: if it changed when the field closes, a click elsewhere would miss its target. */}
       {wrap && <span className="invisible min-h-7 w-full border pr-6.5 pl-2 wrap-anywhere whitespace-pre-wrap">{edit.text}</span>}
       <input
-        // A refused text comes back by itself, so it leaves the keyboard to whoever has moved on.
+        // A refused text reopens the field by itself, so it takes the focus only if the user has not moved on.
         ref={edit.before === null ? focusIfLost : focusAll}
         dir="auto"
         value={edit.text}
@@ -169,7 +169,7 @@ export function InlineTextField({
         }}
         onKeyDown={onKeyDown}
         onBlur={event => {
-          // The input stays the active element when another window comes to the front, and the user may come back to it.
+          // When another window comes to the front, the input stays the active element, and the user may come back to it.
           if (document.activeElement !== event.target) leave(event.currentTarget);
         }}
         className={cx(

@@ -6,7 +6,7 @@ import { toast } from '../../kit/toaster.js';
 import { editableHtml } from './editable-html.js';
 import { MOD_KEY_LABEL } from '../shortcuts/platform-keys.js';
 
-// The browser's own editing: it keeps the HTML that other editors wrote as it is.
+// The browser's own editing commands. They leave the HTML of other editors as it is.
 const COMMANDS = [
   { id: 'bold', label: 'Bold', icon: <Bold /> },
   { id: 'italic', label: 'Italic', icon: <Italic /> },
@@ -16,12 +16,12 @@ const COMMANDS = [
 
 function run(command: string): void {
   document.execCommand(command);
-  // The browser puts the cursor before the text that it makes a list item of.
+  // After making a list item, the browser puts the cursor before its text.
   const selection = getSelection();
   if (command.endsWith('List') && selection?.isCollapsed) selection.modify('move', 'forward', 'paragraphboundary');
 }
 
-/** The commands that are on where the cursor stands. */
+/** The formatting at the cursor. */
 function useActiveCommands(): string[] {
   const [active, setActive] = useState('');
   useEffect(() => {
@@ -37,7 +37,7 @@ function useActiveCommands(): string[] {
   return active.split(' ');
 }
 
-/** When the focus comes back to such a text, the browser puts the cursor at its beginning, and the user would type on there. */
+/** When the text gets the focus back, the browser puts the cursor at its beginning. This puts it back to where it was. */
 function useLastingCursor() {
   const place = useRef<Range>(null);
   return {
@@ -53,12 +53,12 @@ function useLastingCursor() {
   };
 }
 
-/** For what lies around the text, which keeps the keyboard and its selection. */
+/** For the controls around the text, so that the text keeps the focus and its selection. */
 const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 const pointToFiles = () => toast.info('A description holds only text. Attach pictures and files under "Files".');
 
-/** Spells the text as the browser does after an edit. */
+/** The HTML as the browser writes it after an edit. */
 function respelled(html: string): string {
   const text = editableHtml(html);
   const box = document.createElement('div');
@@ -69,10 +69,10 @@ function respelled(html: string): string {
 export interface RichTextEditorProps {
   /** As it is stored. */
   stored: string;
-  /** What it opens with; this and `stored` are the same until the user has changed something. */
+  /** The text to edit. It is the same as `stored` until the user has changed something. */
   html: string;
   onChange: (html: string) => void;
-  /** Whether the user has just opened it, and goes on typing here. */
+  /** Whether the user has just opened the editor, and will type here. */
   takesFocus: boolean;
   saving: boolean;
   onSave: () => void;
@@ -87,7 +87,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
   const lastingCursor = useLastingCursor();
 
   useEffect(() => {
-    area.current!.innerHTML = text.html || '<p><br></p>'; // or only the lines after the first would be paragraphs
+    area.current!.innerHTML = text.html || '<p><br></p>'; // otherwise the first line is no paragraph
     document.execCommand('defaultParagraphSeparator', false, 'p');
   }, [text]);
   useEffect(() => {

@@ -14,14 +14,14 @@ import { sanitizeHtml } from '../markup/sanitize-html.js';
 export interface RichTextFieldProps {
   /** See `useDraft`. */
   draftKey: string;
-  /** Of the record: what the text refers to is looked for there. */
+  /** The record's server, on which the pages that the text refers to are looked up. */
   source: Source;
   /** As it is stored. */
   html: string | null | undefined;
   onSave: (html: string) => Promise<unknown>;
 }
 
-/** Editors leave empty paragraphs behind, which count as no text. A picture counts as content although it is not shown. */
+/** Editors leave empty paragraphs behind, which do not count as text. A picture counts, although it is not shown. */
 function isBlank(stored: string): boolean {
   if (/<img\b/i.test(stored)) return false;
   const text = isHtml(stored) ? sanitizeHtml(stored).replace(/<(?!hr)[^>]*>/g, '') : stored;
@@ -37,7 +37,7 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
   const [isOpened, setOpened] = useState(false);
   const [wasEdited, setWasEdited] = useState(false);
   const blank = useMemo(() => isBlank(stored), [stored]);
-  if (isOpened && !isHere) setOpened(false); // the editor was opened in another place
+  if (isOpened && !isHere) setOpened(false); // the editor was opened elsewhere
 
   function open(): void {
     take();
@@ -45,7 +45,7 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
   }
   function change(next: string): void {
     setValue(next);
-    setOpened(true); // the editor stays although the text may be as stored again
+    setOpened(true); // the editor stays open even if the text is the stored one again
   }
   function close(): void {
     discard();
@@ -76,12 +76,12 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
     );
   return (
     <div className="group relative min-h-6">
-      {/* Beside the heading: the first line may be as long as the field is wide. */}
+      {/* Next to the heading, as the first line may be as long as the field is wide. */}
       <span className="absolute right-0 bottom-full pb-1.5 opacity-0 group-hover:opacity-100 focus-within:opacity-100">
         <Button
           size="sm"
           icon={<Pencil />}
-          ref={wasEdited ? focusIfLost : undefined} // the focus comes back from the editor
+          ref={wasEdited ? focusIfLost : undefined} // the focus returns from the editor
           onClick={open}
         >
           Edit
@@ -89,7 +89,7 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
       </span>
       <div className="max-w-[76ch]">
         {blank ? (
-          // A button, so that the second half of a double click presses none of the editor's.
+          // A button of its own, so that the second click of a double click does not hit a button of the editor.
           <button type="button" className="w-full cursor-text text-left text-muted-foreground" onClick={open}>
             No description.
           </button>

@@ -1,5 +1,5 @@
-// Pictures, frames, drawings and checkboxes are not shown in descriptions, but correcting a word beside one must not delete it
-// for everybody. While the text is edited, a small named box stands in for each; what is saved has the original markup again.
+// Descriptions do not show pictures, frames, drawings and checkboxes, but editing the text beside them must not delete them.
+// While it is edited, a small box with a name stands for each, and saving puts the original markup back.
 import { isHtml } from '#contract/html-text.js';
 import { markdownAsHtml } from '../markup/ChatMarkdown.js';
 import { sanitizeHtml } from '../markup/sanitize-html.js';
@@ -23,9 +23,9 @@ function nameOf(picture: Element): string {
 
 export interface EditableHtml {
   html: string;
-  /** What is to be saved of the edited HTML. */
+  /** Turns the edited HTML into what is saved. */
   toSaved: (edited: string) => string;
-  /** Cleans HTML that is pasted or dropped into the text, whether it comes from the text itself or from elsewhere. */
+  /** Cleans HTML that is pasted or dropped into the text, from the text itself or from elsewhere. */
   toPasted: (pasted: string) => string;
 }
 
@@ -55,5 +55,5 @@ export function editableHtml(stored: string): EditableHtml {
   };
 }
 
-/** Whether two stored texts show the same, ticks included. Attributes may differ each time, such as the address of a picture. */
+/** Whether two stored texts look the same, ticks included. Attributes may differ each time, such as the address of a picture. */
 export const looksTheSame = (one: string, other: string): boolean => editableHtml(one).html === editableHtml(other).html;

@@ -18,11 +18,11 @@ interface Save {
   accept: () => Promise<void>;
   refuse: (reason?: unknown) => Promise<void>;
 }
-HTMLElement.prototype.showPopover = () => {}; // the test's page has no such layer
-Object.assign(document, { execCommand: () => true, queryCommandState: () => false }); // nor the commands of an editor
+HTMLElement.prototype.showPopover = () => {}; // happy-dom has no popovers
+Object.assign(document, { execCommand: () => true, queryCommandState: () => false }); // nor editing commands
 
 let saves: Save[];
-/** A server that answers when the test says so. */
+/** A server that answers when the test tells it to. */
 const onSave = (value: unknown) =>
   new Promise<void>((resolve, reject) =>
     saves.push({ value, accept: () => act(async () => resolve()), refuse: reason => act(async () => reject(reason)) }),
@@ -68,13 +68,13 @@ test('a text is sent once, and is open again when it was refused', async () => {
   expect([isOpen(), sent().length]).toEqual([false, 2]);
   const closed = screen.getByRole('button');
   const isSpaceLeftToBrowser = () => fireEvent.keyDown(closed, { key: ' ' });
-  expect(isSpaceLeftToBrowser()).toBe(false); // it belongs to a text that is typed on
+  expect(isSpaceLeftToBrowser()).toBe(false); // it belongs to the text that the user is typing
   act(() => closed.blur());
   expect(isSpaceLeftToBrowser()).toBe(true);
 
   const again = open();
   fireEvent.change(again, { target: { value: 'Other' } });
-  fireEvent.keyDown(again, { key: 'Escape', isComposing: true }); // takes back a suggestion of the input method
+  fireEvent.keyDown(again, { key: 'Escape', isComposing: true }); // this only takes back a suggestion of the input method
   expect(again.value).toBe('Other');
   fireEvent.keyDown(again, { key: 'Escape' });
   expect([isOpen(), sent().length, screen.getByRole('button').textContent]).toEqual([false, 2, 'Old']);
@@ -91,7 +91,7 @@ test('a text that is entered while the one before is on its way is saved after i
     expect([closed().textContent, closed().getAttribute('aria-busy')]).toEqual([text, 'true']);
   };
   enter('First');
-  // Whoever types on would open it again, or other screens.
+  // If the user went on typing, the keys would open the field again, or other screens.
   const isLeftToBrowser = ['Enter', 'a', ' '].map(key => fireEvent.keyDown(closed(), { key }));
   expect(isLeftToBrowser).toEqual([false, false, false]);
   enter('Second');
@@ -178,7 +178,7 @@ test('whoever has moved on while a text was saved keeps the keyboard', async () 
   const elsewhere = screen.getByLabelText('Elsewhere');
   await editTitle(() => saves[0]!.accept());
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Edit Title' }));
-  // The answer is there, and the page is not drawn anew yet.
+  // The answer has arrived, but the page has not rendered again.
   await editTitle(() =>
     act(async () => {
       await saves[1]!.accept();
@@ -233,7 +233,7 @@ test('a date is read once, when it was typed to its end or chosen, and stays whe
   expect([sent(), screen.queryByRole('alert')]).toEqual([['2025-12-10'], null]);
 
   const calendar = document.querySelector('[type="date"]')!;
-  fireEvent.input(calendar, { target: { value: '2025-12-23' } }); // an arrow key in it
+  fireEvent.input(calendar, { target: { value: '2025-12-23' } }); // an arrow key in the calendar
   fireEvent.change(calendar, { target: { value: '2025-12-24' } });
   expect([input.value, sent()]).toEqual(['12/24/2025', ['2025-12-10']]);
   await saves[0]!.accept();
@@ -312,7 +312,7 @@ test('a click on the place of a description opens it, and a picture that is past
   fireEvent.click(screen.getByText('No description.'));
   const area = screen.getByRole('textbox', { name: 'Task description' });
   expect(document.activeElement).toBe(area);
-  const takesKeyboard = fireEvent.mouseDown(screen.getByRole('toolbar')); // as the second half of a double click
+  const takesKeyboard = fireEvent.mouseDown(screen.getByRole('toolbar')); // as the second click of a double click
   expect(takesKeyboard).toBe(false);
 
   const run = vi.spyOn(document, 'execCommand');

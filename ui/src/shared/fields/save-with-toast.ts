@@ -4,7 +4,7 @@ import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
 
 const reasonOf = (e: unknown) => (e instanceof Error ? sentenceOf(e) : 'Could not save');
 
-/** Resolves to true when the save succeeded. A failure is shown as a toast, so callers need not report it. */
+/** Resolves to true when the save succeeded. A failure is shown in a toast, so callers need not show it. */
 export async function saveWithToast(save: () => Promise<unknown>): Promise<boolean> {
   try {
     await save();
@@ -15,7 +15,7 @@ export async function saveWithToast(save: () => Promise<unknown>): Promise<boole
   }
 }
 
-/** For a field that no longer shows what was entered. A text stays in the toast until it is saved or dismissed. */
+/** For a field that no longer shows what was entered. A typed text stays in the toast until it is saved or dismissed. */
 export function holdInToast(reason: string, text: string | undefined, again?: () => unknown): void {
   toast.error(reason, {
     ...(text !== undefined && { description: text, ...UNTIL_DISMISSED }),
@@ -26,17 +26,17 @@ export function holdInToast(reason: string, text: string | undefined, again?: ()
 export interface Entered {
   /** What was typed; missing for a choice. */
   text?: string | undefined;
-  /** Whether the field still shows it, or something newer. Then a toast with the reason is enough. */
+  /** Whether the field still shows the text, or a newer one. Then a toast with the reason is enough. */
   isShown?: () => boolean;
-  /** In place of saving it once more without its field. */
+  /** What "Try again" does, if not saving it once more without the field. */
   again?: () => unknown;
 }
 
-/** Every field that saves itself saves by this: what was entered is never lost by a failure. Resolves to true when it is saved. */
+/** Used by every field that saves itself, so that a failure never loses what was entered. Resolves to true when it is saved. */
 export async function saveEntered(save: () => Promise<unknown>, entered: Entered = {}): Promise<boolean> {
   const { text, isShown, again = () => saveEntered(save, { text }) } = entered;
   try {
-    await saveKeepingRows(save); // whoever changes one record after the other picks the next one in a list beside the field
+    await saveKeepingRows(save); // the user may be changing one record after the other, and picks the next one in a list beside the field
     return true;
   } catch (e) {
     if (isShown?.()) toast.error(reasonOf(e));

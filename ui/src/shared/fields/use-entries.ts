@@ -4,13 +4,13 @@ import { discardDraft, useDraft, useDrafts } from '../../stores/drafts.js';
 import { addEntry, entryKeysOf, sendEntry, useSendingState, useSentKeys } from '../../stores/sent-drafts.js';
 import { saveWithToast } from './save-with-toast.js';
 
-/** What was taken out of its field and is not saved yet. */
+/** An entry that has left its field but is not saved yet. */
 export interface UnsavedEntry<T> {
   key: string;
   value: T;
-  /** On its way, or waiting for those before it. */
+  /** It is being saved, or waits for the entries before it. */
   isSending: boolean;
-  /** It may have been saved, as its answer never came. */
+  /** It may have been saved, as no answer came. */
   isUnsure: boolean;
   retry: () => void;
   discard: () => void;
@@ -19,17 +19,17 @@ export interface UnsavedEntry<T> {
 export interface Entries<T> {
   value: T;
   setValue: Dispatch<SetStateAction<T>>;
-  /** Takes the value out of the field, which then holds `next` or nothing, and saves it. */
+  /** Saves the value. The field then holds `next`, or nothing. */
   add: (next?: T) => void;
-  /** What stands in the field has failed, and may have been saved. Show `UnsureNote` then. */
+  /** The text in the field could not be saved, or may have been. Show `UnsureNote` then. */
   isUnsure: boolean;
   /** Show them with `UnsavedEntries`. */
   unsaved: UnsavedEntry<T>[];
 }
 
 /**
- * For a field that adds to a list: whoever types fast on a slow server goes on at once, as Enter takes the text out. Each text
- * is saved in turn. See `useDraft` for the key.
+ * For a field that adds to a list. Enter clears it, so that on a slow server the user can type the next entry at once. The
+ * entries are saved one after the other. See `useDraft` for the key.
  */
 export function useEntries<T>(key: string, empty: T, save: (value: NoInfer<T>) => Promise<unknown>): Entries<T> {
   const [value, setValue] = useDraft(key, empty);

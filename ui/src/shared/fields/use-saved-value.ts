@@ -2,9 +2,9 @@ import { useRef, useState } from 'react';
 import { saveEntered } from './save-with-toast.js';
 
 /**
- * A value that is saved as soon as it is chosen. The new one shows at once, and the last saved one comes back if the server
- * refuses. Of the choices made during a save the last is saved afterwards, also when the field is gone by then. `textOf` is for
- * a value that was typed.
+ * A value that is saved as soon as it is chosen. The new value is shown at once, and the last saved one again if the server
+ * refuses it. Of several choices made during a save, only the last is saved afterwards, even if the field is gone by then.
+ * `textOf` is for a value that was typed.
  */
 export function useSavedValue<T>(saved: T, save: (value: T) => Promise<unknown>, textOf?: (value: T) => string) {
   const [followed, setFollowed] = useState(saved);

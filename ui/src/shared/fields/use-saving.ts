@@ -5,12 +5,12 @@ import { saveWithToast } from './save-with-toast.js';
 type Save = (change: () => Promise<unknown>) => Promise<boolean>;
 
 /**
- * For a control that runs one change at a time: `saving` is true meanwhile, and a failure is told in a toast. `save` resolves to
- * true when it has succeeded and the control is still there, so that it closes no dialog but its own.
+ * For a control that runs one change at a time. `saving` is true meanwhile, and a failure is shown in a toast. `save` resolves to
+ * true when it has succeeded and the control is still there, so that it closes only its own dialog.
  */
 export function useSaving(): [saving: boolean, save: Save] {
   const [saving, setSaving] = useState(false);
-  const underWay = useRef(false); // `saving` is only true from the next render on
+  const underWay = useRef(false); // `saving` only changes with the next render
   const { join } = useNewest();
   async function save(change: () => Promise<unknown>): Promise<boolean> {
     if (underWay.current) return false;

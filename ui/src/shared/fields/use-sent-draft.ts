@@ -11,13 +11,13 @@ export interface SentDraft<T> {
   setValue: Dispatch<SetStateAction<T>>;
   /** For Cancel. */
   discard: () => void;
-  /** What stands there now is on its way. A text that was changed since can be sent next. */
+  /** The value in the field is being saved. False once the user has changed a text since, which can then be sent next. */
   isSending: boolean;
-  /** A former try may have been saved, as its answer never came. Show `UnsureNote` then. */
+  /** An earlier try may have been saved, as no answer came. Show `UnsureNote` then. */
   isUnsure: boolean;
   /**
-   * Saves the value and leaves only what was entered since. Resolves to true when it was saved and its field is still there, so
-   * that a save closes only its own dialog. A failure is told in a toast, or by `tell` while the field is there.
+   * Saves the value, and keeps only what was entered since. Resolves to true when it was saved and the field is still there, so
+   * that a save closes only its own dialog. A failure is passed to `tell` while the field is there, and else shown in a toast.
    */
   send: (request: (value: T) => Promise<unknown>, tell?: (failure: string) => void) => Promise<boolean>;
 }

@@ -7,7 +7,7 @@ afterAll(() => {
   else process.env['TZ'] = zone;
 });
 
-// Behind the server's clock, ahead of it, and where the clocks change at midnight.
+// A zone behind UTC, one ahead of it, and one where the clocks change at midnight.
 describe.each(['America/New_York', 'Pacific/Auckland', 'America/Santiago'])('in %s', where => {
   test('a due date is the day that it names, and late only from the next day on', () => {
     process.env['TZ'] = where;

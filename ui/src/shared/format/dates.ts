@@ -1,6 +1,6 @@
-// Due dates and sprints are days, not moments: they are read in the user's own time zone.
+// Due dates and sprints are days, not points in time: they are read in the user's own time zone.
 
-/** Midnight of the day that the first ten characters name; null for none, or for what is no date. */
+/** Midnight of the day in the first ten characters; null if they are no date. */
 export function localDay(value: string | null | undefined): Date | null {
   const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(value ?? '') ?? [];
   const date = new Date(Number(year), Number(month) - 1, Number(day));
@@ -13,7 +13,7 @@ export function today(now = Date.now()): Date {
   return date;
 }
 
-/** Whole days from one midnight to another, also over a change of the clocks. */
+/** Whole days from one midnight to another, even if the clocks change in between. */
 export const daysBetween = (from: Date, to: Date): number => Math.round((to.getTime() - from.getTime()) / 86_400_000);
 
 /** "May 10", and "May 10, 2025" in another year. */
@@ -24,7 +24,7 @@ const formatDay = (date: Date): string =>
     ...(date.getFullYear() !== new Date().getFullYear() && { year: 'numeric' }),
   });
 
-/** As `formatDay`; what is no date shows as it came. */
+/** Like `formatDay`. A text that is no date is returned as it is. */
 export function formatDueDate(value: string | null | undefined): string {
   const day = localDay(value);
   return day ? formatDay(day) : (value ?? '');
@@ -36,7 +36,7 @@ export function isPast(value: string | null | undefined, now: number): boolean {
   return day !== null && day < today(now);
 }
 
-/** A server's time in milliseconds; one without a zone is UTC. Null for none. */
+/** A server's time in milliseconds. Without a time zone it is in UTC. Null if there is none. */
 export function parseServerTime(value: string | null | undefined): number | null {
   const text = value ?? '';
   const zoned = /z/i.test(text) || /[+-]\d\d:?\d\d$/.test(text);

@@ -14,7 +14,7 @@ const COUNT_UNITS = [
   [1e3, 'K'],
 ] as const;
 
-/** "950", "1.5K". An average may have decimals, which say nothing here. */
+/** "950", "1.5K". An average may have decimals, which are left out. */
 export function formatTokenCount(count: number): string {
   const whole = Math.round(count);
   const unit = COUNT_UNITS.find(([size]) => whole >= size);

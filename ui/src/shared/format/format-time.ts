@@ -1,4 +1,4 @@
-// Ages and durations. The wordings differ on purpose: rows have less room than sentences.
+// Ages and durations. The wordings differ on purpose: a row has less room than a sentence.
 
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;
@@ -17,7 +17,7 @@ export function timeAgo(time: number | null | undefined, now: number): string {
   return days < 30 ? `${days} d ago` : `${Math.floor(days / 30)} mo ago`;
 }
 
-/** "5m ago", since a time in any form that a date takes. */
+/** "5m ago". Takes a time in any form that `Date` accepts. */
 export function formatAgo(time: string | number | Date | null | undefined): string {
   const age = Math.max(0, Date.now() - new Date(time || NaN).getTime());
   if (Number.isNaN(age)) return '-';
@@ -26,7 +26,7 @@ export function formatAgo(time: string | number | Date | null | undefined): stri
   return age < DAY ? `${Math.floor(age / HOUR)}h ago` : `${Math.floor(age / DAY)}d ago`;
 }
 
-/** "now", "5m ago"; after `maxDays` the day. For a column of a table; `time` in milliseconds. */
+/** "now", "5m ago"; after `maxDays` the date. For a column of a table; `time` is in milliseconds. */
 export function formatUpdatedAgo(time: number, now = Date.now(), maxDays = 30): string {
   const age = Math.max(0, now - time);
   if (age < MINUTE) return 'now';

@@ -1,4 +1,4 @@
-// What the app calls things that arrive as ids.
+// The names that the app shows for ids.
 import type { SessionStatus } from '#contract/agents.js';
 import type { Tone } from '../../kit/tone.js';
 
@@ -10,7 +10,7 @@ export const sessionStatusLabels: Record<SessionStatus, { label: string; tone: T
   done: { label: 'Done', tone: 'ok' },
 };
 
-/** A status that this version does not know looks idle. */
+/** A status that this version does not know is shown as idle. */
 export const knownStatus = (status: string): SessionStatus =>
   Object.hasOwn(sessionStatusLabels, status) ? (status as SessionStatus) : 'idle';
 

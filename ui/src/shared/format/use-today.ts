@@ -6,7 +6,7 @@ const CHECK_MS = 60_000;
 const watching = new Set<() => void>();
 let timer: ReturnType<typeof setInterval> | undefined;
 
-/** One timer for all. It does not wait for midnight, as a timer stands still while the computer sleeps. */
+/** One timer for all callers. It checks every minute and does not wait for midnight, as timers stop while the computer sleeps. */
 function onNewDay(changed: () => void): () => void {
   watching.add(changed);
   timer ??= setInterval(() => {
@@ -20,5 +20,5 @@ function onNewDay(changed: () => void): () => void {
   };
 }
 
-/** The first moment of the user's day, in milliseconds. What shows anything by it changes with the day, also overnight. */
+/** The start of the user's day, in milliseconds. A component that uses it renders again when the next day begins. */
 export const useToday = (): number => useSyncExternalStore(onNewDay, () => today().getTime());

@@ -25,13 +25,13 @@ const WEB_LINK = /^(https?|mailto):/i;
 const LANGUAGE_CLASS = /language-([\w+#.-]+)/;
 /** Thousands of nested quotes or lists overflow the stack of the parser, or later that of React. */
 const MAX_NESTING = 100;
-/** Parsing takes the square of a line's length, and the page stands still meanwhile. Only an agent that has lost its way writes more. */
+/** Twice the length of a line takes four times as long to parse, and blocks the page. Only a confused agent writes longer lines. */
 const MAX_LINE_CHARS = 20_000;
 
 const Streaming = createContext(false);
 const WikiServer = createContext<Source>(SOURCE_DESKTOP);
 
-/** A link to anywhere but the web or the wiki has lost its target by now, and is just its text. */
+/** `allowedTarget` has removed all addresses but those of the web and the wiki. Without one, only the text is left. */
 function Link({ href, children }: ComponentProps<'a'>) {
   const source = use(WikiServer);
   if (!href) return children;
@@ -61,7 +61,7 @@ const components: Components = {
   a: Link,
   pre: Preformatted,
   code: ({ children }) => <code>{typeof children === 'string' ? withVisibleControls(children) : children}</code>,
-  // Showing a picture would tell its server who reads this.
+  // Loading a picture would tell its server who reads this.
   img: ({ alt }) => <>{alt}</>,
   table: ({ children }) => (
     <div className="chat-markdown-table-container">
@@ -88,7 +88,7 @@ const allowedTarget = (address: string) => (WEB_LINK.test(address) || WIKI_LINK.
 
 const hasEndlessLine = (text: string) => text.split('\n').some(line => line.length > MAX_LINE_CHARS);
 
-/** A text that cannot be parsed is shown as it was written, and does not take the screen down with it. */
+/** A text that cannot be parsed is shown as it was written, and does not break the screen. */
 const Section = memo(({ text, lineBreaks }: { text: string; lineBreaks: boolean }) => {
   const remarkPlugins = lineBreaks ? pluginsWithBreaks : plugins;
   const asWritten = <p className="whitespace-pre-wrap">{text}</p>;
@@ -107,7 +107,7 @@ const wordsIn = (node: ReactNode): string => {
   return isValidElement<PropsWithChildren>(node) ? wordsIn(node.props.children) : '';
 };
 
-/** What a reader of the rendered text would say aloud. */
+/** The text without its markup, as a screen reader would read it out. */
 export function markdownWords(text: string): string {
   if (hasEndlessLine(text)) return text;
   try {
@@ -131,10 +131,10 @@ function appendRendered(node: ReactNode, to: Element): void {
   appendRendered(props.children, element);
 }
 
-/** For an editor of HTML that is to open a text in Markdown: it looks there as `ChatMarkdown` shows it. */
+/** For opening a Markdown text in an editor of HTML. It looks the same there as in `ChatMarkdown`. */
 export function markdownAsHtml(text: string): string {
   if (hasEndlessLine(text)) return typedToHtml(text);
-  const box = document.implementation.createHTMLDocument().createElement('div'); // where no picture is loaded
+  const box = document.implementation.createHTMLDocument().createElement('div'); // pictures are not loaded in this document
   try {
     appendRendered(renderMarkdown({ children: text, remarkPlugins: pluginsWithBreaks }), box);
   } catch {
@@ -147,9 +147,9 @@ interface ChatMarkdownProps {
   text: string;
   /** The server of the wiki pages that the text refers to. */
   source: Source;
-  /** More of the text is on its way. */
+  /** More of the text will follow. */
   streaming?: boolean;
-  /** A single line break breaks the line, as people expect who write without a preview. */
+  /** A single line break also breaks the line, as people expect when they write without a preview. */
   lineBreaks?: boolean;
   className?: string;
 }

@@ -6,7 +6,7 @@ import { IconButton } from '../../kit/icon-button.js';
 import { CopyButton } from './CopyButton.js';
 import { CodeLines, useHighlightedCode } from './highlighted-code.js';
 
-/** Code that is still `streaming` stays plain: it would be coloured anew for every piece. */
+/** Code that is still `streaming` is not coloured, as every new piece would colour all of it again. */
 export function CodeBlock({ code, language, streaming }: { code: string; language: string; streaming: boolean }) {
   const [wrap, setWrap] = useState(false);
   const shown = withVisibleControls(code);

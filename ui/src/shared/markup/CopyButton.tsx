@@ -4,7 +4,7 @@ import { IconButton } from '../../kit/icon-button.js';
 
 const COPIED_MS = 1200;
 
-/** Confirms in its own place, where a toast would be too loud. */
+/** Shows in its own place that it has copied, so that no toast is needed. */
 export function CopyButton({ label, text }: { label: string; text: string }) {
   const [copied, setCopied] = useState(false);
   useEffect(() => {

@@ -1,10 +1,10 @@
-// The page's one syntax highlighter. Its engine, themes and grammars load when code first needs them.
+// The app's only syntax highlighter. Its engine, themes and grammars are loaded when the first code is shown.
 import type { GrammarState, HighlighterCore, LanguageInput } from 'shiki/core';
 
 const HIGHLIGHT_MAX_CHARS = 30_000;
-/** A longer line stays plain. */
+/** Longer lines are not coloured. */
 const MAX_LINE_CHARS = 2000;
-/** Awkward code takes seconds, so the page gets a turn after about this many characters. */
+/** Some code takes seconds, so the page can do other work after about this many characters. */
 const SLICE_CHARS = 1500;
 const HIGHLIGHT_CACHE_SIZE = 80;
 
@@ -39,7 +39,7 @@ const ALIASES: Partial<Record<Language, readonly string[]>> = {
 
 export interface CodeToken {
   content: string;
-  /** Custom properties with the look in both themes. The token's class picks one, so a change of theme costs nothing. */
+  /** CSS variables with the colours for both themes. The token's class picks one, so a change of theme costs nothing. */
   style: Record<string, string>;
 }
 export type HighlightedLines = readonly (readonly CodeToken[])[];
@@ -64,7 +64,7 @@ async function createHighlighter(): Promise<HighlighterCore> {
 }
 
 let highlighter: Promise<HighlighterCore> | undefined;
-/** A failed load stays here, so that it is not tried again. */
+/** A failed load is kept, so that it is not repeated. */
 const grammarLoads = new Map<Language, Promise<void>>();
 const cache = new Map<string, HighlightedLines>();
 
@@ -97,7 +97,7 @@ async function tokensOf(code: string, language: Language): Promise<HighlightedLi
       // The light theme's red, orange and green are too pale on the grey of a code block and on a changed line.
       colorReplacements: { 'github-light': { '#d73a49': '#c62f3e', '#e36209': '#b44c05', '#22863a': '#1b7431' } },
       defaultColor: false,
-      // A grammar is compiled during its first line, which a time limit would leave plain on a busy machine.
+      // The first line also compiles the grammar. With a time limit, it would stay uncoloured on a busy computer.
       tokenizeTimeLimit: 0,
       tokenizeMaxLineLength: MAX_LINE_CHARS,
       ...(grammarState && { grammarState }),
@@ -108,7 +108,7 @@ async function tokensOf(code: string, language: Language): Promise<HighlightedLi
   return lines;
 }
 
-/** Never fails: null for an unknown language, for very long code and when the highlighter cannot be loaded. */
+/** Never fails: null for an unknown language, for very long code, and when the highlighter cannot be loaded. */
 export async function highlightCode(code: string, languageName: string): Promise<HighlightedLines | null> {
   const language = resolveLanguage(languageName);
   if (!language || code.length > HIGHLIGHT_MAX_CHARS) return null;

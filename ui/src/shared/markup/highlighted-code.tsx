@@ -1,7 +1,7 @@
 import { Fragment, useEffect, useState } from 'react';
 import { highlightCode, type CodeToken, type HighlightedLines } from './highlight.js';
 
-/** Null while the code is to be shown plain. After a change the previous lines stay until the new ones are there. */
+/** Null while the code is shown without colours. After a change, the previous lines stay until the new ones are ready. */
 export function useHighlightedCode(code: string, language: string, enabled = true): HighlightedLines | null {
   const [lines, setLines] = useState<HighlightedLines | null>(null);
   useEffect(() => {

@@ -1,10 +1,10 @@
-// A long answer is rendered in sections, so that a piece that streams in costs only the parsing of the last one.
+// A long answer is rendered in sections, so that each new piece of a streamed answer costs only the parsing of the last section.
 
-/** Each section has a parser of its own, which is not worth it for a single line. */
+/** Each section is parsed separately, which is not worth it for a single line. */
 const MIN_SECTION_CHARS = 400;
 const LIST_MARKER = /^(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 const FENCE_OPENING = /^ {0,3}(?:(?:[-*+]|\d{1,9}[.)]) +)?(`{3,}(?=[^`]*$)|~{3,})/;
-/** Of a link or a footnote: it counts in the whole text. */
+/** The target of a link or the text of a footnote, which applies to the whole text. */
 const DEFINITION = /^ {0,3}\[[^\]]+\]:/;
 
 function closesFence(line: string, opening: RegExpExecArray): boolean {
@@ -13,7 +13,7 @@ function closesFence(line: string, opening: RegExpExecArray): boolean {
   return closing.startsWith(marks) && indent.length <= start.length - marks.length + 3;
 }
 
-/** Cuts only where nothing can go on: after a blank line outside code, before a line that is neither indented nor a list item. */
+/** Cuts only where no block can continue: after a blank line outside code, before a line that is neither indented nor a list item. */
 export function markdownSections(text: string): string[] {
   const sections: string[] = [];
   let start = 0;

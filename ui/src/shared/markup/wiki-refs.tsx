@@ -4,7 +4,7 @@ import type { Source } from '../../api/source.js';
 import { openWikiPreview } from '../tabs/open-preview.js';
 
 const WIKI_REF = /\[wiki:(\d{1,10}) ([^\]\n]{1,200})\]/g;
-/** A fence, closed or not, or a span in two backticks or in one. */
+/** A code block, closed or not, or code between single or double backticks. */
 const CODE = /(```[\s\S]*?(?:```|$)|``[^\n]*?``|`[^`\n]*`)/;
 export const WIKI_LINK = /^#qv-wiki-(\d{1,10})$/;
 
@@ -17,7 +17,7 @@ const asLink = (reference: string, id: string, title: string) =>
 /** Turns the references in Markdown into links, except those in code. */
 export function rewriteWikiRefs(text: string): string {
   if (!text.includes('[wiki:')) return text;
-  // Splitting at a pattern with one group leaves the code at the odd places.
+  // The pattern has one group, so the code is at the odd positions.
   return text
     .split(CODE)
     .map((piece, index) => (index % 2 ? piece : piece.replace(WIKI_REF, asLink)))

@@ -12,10 +12,10 @@ import {
 import { cx } from '../../kit/cx.js';
 
 export interface CommandEntry {
-  /** Unique within the list; typing it finds the entry too. */
+  /** Unique within the list. Typing it finds the entry too. */
   id: string;
   label: string;
-  /** Further words that find it. */
+  /** More words that find it. */
   keywords?: readonly string[];
   icon?: ReactNode;
   /** Small print at the right end: keys, a status, a kind. */
@@ -31,28 +31,28 @@ export interface CommandEntry {
 export interface CommandSectionsProps {
   sections: readonly (readonly CommandEntry[])[];
   placeholder?: string;
-  /** Without `query` and its setter the list keeps the search text itself. */
+  /** Without `query` and its setter, the list keeps the search text itself. */
   query?: string;
   onQueryChange?: (query: string) => void;
   /** False when the caller has already filtered the entries. */
   shouldFilter?: boolean;
   emptyText?: string;
-  /** Beside the search text: what is still to come, or why it does not. */
+  /** Shown beside the search text: that results are still loading, or why there are none. */
   note?: string | undefined;
   /** Called before the chosen entry runs, to close the dialog or menu around the list. */
   onChosen?: () => void;
   className?: string;
 }
 
-/** Whether a word has these letters in their order: "codex" has "cdx". */
+/** Whether a word contains these letters in their order: "codex" contains "cdx". */
 function spells(word: string, letters: string): boolean {
   let at = 0;
   return [...letters].every(letter => (at = word.indexOf(letter, at) + 1) > 0);
 }
 
 /**
- * An entry is found by words that it contains, and only if none does, by letters of one of its words. The library's own search
- * takes letters from anywhere, and as it leaves the sections where they are, "cod" would choose the preview before "Codex".
+ * Finds entries by the words in them, and only if there are none, by some letters of a word. The library's own search takes
+ * letters from anywhere and keeps the order of the sections, so that "cod" would choose the preview before "Codex".
  */
 const searchIn = (entries: readonly CommandEntry[]) =>
   function rank(_id: string, typed: string, texts: string[] = []): number {
@@ -73,7 +73,7 @@ const Entry = ({ id, label, keywords = [], icon, hint, trailing, disabled, muted
   </CommandItem>
 );
 
-/** A searchable list of things to do or to open, in sections: the palette and the menus that start something. */
+/** A searchable list in sections, of things to do or to open: the palette and the menus that start something. */
 export const CommandSections = ({
   sections,
   placeholder = 'Search tabs, terminals, agents...',

@@ -3,15 +3,15 @@ import { useNewest } from '../../api/answer.js';
 import { sentenceOf } from '../../api/sentence.js';
 
 interface Found<Hit> {
-  /** Null before the first answer, and while nothing is searched for. */
+  /** Null before the first answer, and while the search is empty. */
   hits: readonly Hit[] | null;
   /** Why nothing was found: one sentence. */
   error?: string;
 }
 
 /**
- * Asks the server in a pause of the typing. `search` says all that `find` asks for; nothing is asked while it is empty. What was
- * found stays in sight until the next answer. Where Enter takes the first hit, `stillFits` keeps only those that fit the new text.
+ * Searches once the user stops typing. `search` identifies the request of `find`; nothing is requested while it is empty. Hits
+ * stay in sight until the next answer. Where Enter takes the first one, `stillFits` keeps only those that fit the new text.
  */
 export function useSearch<Hit>(
   search: string,
@@ -33,7 +33,7 @@ export function useSearch<Hit>(
       );
     }, delayMs);
     return () => clearTimeout(timer);
-    // `find` is a new function at each render, but asks the same as long as `search` is the same.
+    // `find` is new at each render, but makes the same request as long as `search` is the same.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [search, delayMs]);
   const searching = last.search !== search;

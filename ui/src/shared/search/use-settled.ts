@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** The value, debounced by the given time, so that a search asks the server once and not at each key. */
+/** The value, debounced by the given time, so that a search does not send a request for each key. */
 export function useSettled<T>(value: T, ms: number): T {
   const [settled, setSettled] = useState(value);
   useEffect(() => {

@@ -1,4 +1,4 @@
-// Key combinations as text ("Mod+Shift+F"), and the key presses that they stand for.
+// Key combinations as text ("Mod+Shift+F"), and the key presses that match them.
 import { ALT_KEY_LABEL, IS_MAC, MOD_KEY_LABEL } from './platform-keys.js';
 
 export interface ParsedBinding {
@@ -6,11 +6,11 @@ export interface ParsedBinding {
   mod: boolean;
   alt: boolean;
   shift: boolean;
-  /** As `normalizeKey` names it. */
+  /** As `normalizeKey` spells it. */
   key: string;
 }
 
-/** What is read of an event, whether it is the browser's or React's. */
+/** The fields that are read of an event, which may be the browser's or React's. */
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'keyCode' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
 
 /** The keys that type text or move the cursor. */
@@ -55,10 +55,10 @@ export function normalizeKey(name: string): string {
 }
 
 export const isFunctionKey = (key: string): boolean => FUNCTION_KEY.test(key);
-/** Shift, Control and the like have longer names that are not listed: alone they are no binding. */
+/** Modifiers such as Shift and Control have longer names that are not listed: alone they are no binding. */
 export const isSupportedKey = (key: string): boolean => key.length === 1 || TYPING_KEYS.includes(key) || isFunctionKey(key);
 
-/** Typing such a key alone, or with Shift, writes text or moves the cursor. */
+/** Pressed alone, or with Shift, such a key types text or moves the cursor. */
 export const isPlain = ({ mod, alt }: ParsedBinding): boolean => !mod && !alt;
 
 /** The last part is the key, which may itself be a plus sign. */
@@ -76,7 +76,7 @@ export function parseBinding(text: string): ParsedBinding | null {
   return { mod: modifiers.includes('mod'), alt: modifiers.includes('alt'), shift: modifiers.includes('shift'), key };
 }
 
-/** "ß" and the dotless "ı" have no capital that leads back to them. */
+/** The capitals of "ß" and the dotless "ı" do not turn back into the same letter. */
 function capital(letter: string): string {
   const upper = letter.toUpperCase();
   return upper.toLowerCase() === letter ? upper : letter;
@@ -89,7 +89,7 @@ const named = ({ mod, alt, shift, key }: ParsedBinding, modLabel: string, altLab
   capital(key.charAt(0)) + key.slice(1),
 ];
 
-/** The one spelling in which bindings are stored and compared. */
+/** The spelling in which bindings are stored and compared. */
 export const formatBinding = (binding: ParsedBinding): string => named(binding, 'Mod', 'Alt').join('+');
 
 export function canonicalBinding(text: string): string | null {
@@ -97,7 +97,7 @@ export function canonicalBinding(text: string): string | null {
   return parsed && formatBinding(parsed);
 }
 
-/** What is written on the keys. Nothing for an invalid text. */
+/** The labels of the keys. Empty for an invalid text. */
 export function bindingKeys(text: string | null | undefined): string[] {
   const parsed = text ? parseBinding(text) : null;
   if (!parsed) return [];
@@ -106,8 +106,8 @@ export function bindingKeys(text: string | null | undefined): string[] {
 export const bindingText = (text: string | null | undefined): string => bindingKeys(text).join('+');
 
 /**
- * A letter or digit is what the browser's own shortcuts take it for: Ctrl+K also where the key writes a Cyrillic letter, and
- * Option+W on macOS, where it writes a sign. Everything else goes by its character.
+ * Letters and digits are recognised by their key, as in the browser's own shortcuts: Ctrl+K also where that key writes a Cyrillic
+ * letter, and Option+W on macOS, where it writes a sign. All other keys are recognised by their character.
  */
 export function eventKey({ key, keyCode, ctrlKey, altKey }: KeyPress): string {
   const named = String.fromCharCode(keyCode);
@@ -128,7 +128,7 @@ export function bindingFromEvent(event: KeyPress): string | null {
 export function eventMatches(binding: ParsedBinding, event: KeyPress): boolean {
   if (foreignHeld(event) || modHeld(event) !== binding.mod || event.altKey !== binding.alt) return false;
   if (eventKey(event) !== binding.key) return false;
-  // Caps Lock must not switch single letters off.
+  // Single letters must also work with Caps Lock on.
   const anyShift = isPlain(binding) && !binding.shift && /^[a-z]$/.test(binding.key);
   return anyShift || event.shiftKey === binding.shift;
 }

@@ -1,4 +1,4 @@
-// Every command of the keyboard, in the order in which a key press is offered to them.
+// All keyboard commands. A key press runs the first one that matches.
 import { SCREEN_TITLES, type ScreenKind } from '../../stores/tabs.js';
 import {
   MOD_KEY_LABEL,
@@ -8,7 +8,7 @@ import {
   type ShortcutGroup,
 } from './platform-keys.js';
 
-/** Where a command may fire; `idle` is where a plain key would not be typed. */
+/** Where a command works; `idle` is where a plain key would not type anything. */
 export type ShortcutContext = 'always' | 'idle' | 'terminal' | 'outsideAgentBoard' | 'agentBoard';
 
 interface Row {
@@ -16,13 +16,13 @@ interface Row {
   label: string;
   group: ShortcutGroup;
   when: ShortcutContext;
-  /** The default. */
+  /** The default binding. */
   binding?: string;
-  /** What is shown instead of a binding. */
+  /** Shown in place of a binding. */
   keys?: readonly string[];
   /** Users can neither change nor remove it: its screen handles the key itself. */
   fixed?: true;
-  /** Obeys the switch for single keys. */
+  /** The setting for single keys can turn it off. */
   singleKeySwitch?: true;
 }
 

@@ -1,4 +1,4 @@
-// From a key press to the command that it runs.
+// Finds and runs the command for a key press.
 import { useWorkbench } from '../../stores/workbench.js';
 import { IS_MAC } from './platform-keys.js';
 import { eventMatches, isPlain, parseBinding, type KeyPress, type ParsedBinding } from './binding.js';
@@ -7,8 +7,8 @@ import { bindingOf, isCustomBinding, singleKeyShortcutsOn } from './user-binding
 
 const TERMINAL = '.xterm';
 /**
- * The elements in which a plain key types text or picks from a list. A text box counts also while it is saved and cannot be
- * edited, as its user may type on.
+ * In these elements, a plain key types text or picks from a list. A text box counts even while it is being saved and cannot be
+ * edited, as the user may go on typing.
  */
 const TYPING_TARGETS = [
   'input, textarea, select, [contenteditable=""], [contenteditable="true"]',
@@ -17,21 +17,21 @@ const TYPING_TARGETS = [
   'qv-menu',
 ].join(',');
 
-/** The kit's menus and selects and the window's own menu, which keep the focus until they close. */
+/** Menus and selects of the kit, and the window's own menu. They keep the focus until they close. */
 const OPEN_MENU = '[role="menu"], qv-menu, [data-radix-select-viewport]';
 
 const inside = ({ target }: Event, selector: string) => target instanceof Element && target.closest(selector) !== null;
 
-/** A popover has the role of a dialog, too, but the page behind it can be used. */
+/** A popover also has the role of a dialog, but the page behind it can be used. */
 const isPopover = (element: Element) => element.closest('[data-radix-popper-content-wrapper]') !== null;
 const isDialogOpen = () => ![...document.querySelectorAll('[role="dialog"], [role="alertdialog"]')].every(isPopover);
 
-/** The key belongs to what has the focus, or to an open dialog. */
+/** The key is for the focused element, or for an open dialog. */
 export const isTyped = (event: Event): boolean => isDialogOpen() || inside(event, TYPING_TARGETS);
 
 const handlers = new Map<ShortcutId, () => void>();
 
-/** A command has one handler, the newest. The returned function removes this one, unless a newer one has replaced it. */
+/** A command has only one handler, the newest. The returned function removes this one, unless a newer one has replaced it. */
 export function onShortcut(id: ShortcutId, handler: () => void): () => void {
   handlers.set(id, handler);
   return () => {
@@ -39,14 +39,14 @@ export function onShortcut(id: ShortcutId, handler: () => void): () => void {
   };
 }
 
-/** False when nobody handles the command now. */
+/** Returns false when the command has no handler now. */
 export function runShortcut(id: ShortcutId): boolean {
   const handler = handlers.get(id);
   handler?.();
   return handler !== undefined;
 }
 
-/** Whether the Agent Board is in sight, as the active tab or beside it. It has a search of its own on the palette's keys. */
+/** Whether the Agent Board is in sight, as the active tab or beside it. Its own search uses the same keys as the palette. */
 export function agentBoardShown(): boolean {
   const { tabs, activeTabId, splitTabId } = useWorkbench.getState();
   return tabs.some(({ id, kind }) => kind === 'agents' && (id === activeTabId || id === splitTabId));
@@ -65,7 +65,7 @@ export function contextAllows(
       return !isPlain(binding) || !isTyped(event);
     case 'terminal':
       return inside(event, TERMINAL);
-    case 'outsideAgentBoard': // the programs in a terminal need its Ctrl keys
+    case 'outsideAgentBoard': // the programs in a terminal need these Ctrl keys
       return !boardShown && (IS_MAC || !binding.mod || !inside(event, TERMINAL));
     case 'agentBoard':
       return boardShown;
@@ -73,8 +73,8 @@ export function contextAllows(
 }
 
 /**
- * Runs the first command that the key press fits, and answers whether there was one. None reaches behind an open dialog,
- * where it could close the tab that the dialog is about.
+ * Runs the first command that matches the key press, and returns whether there was one. While a dialog is open none runs, as it
+ * could close the tab that the dialog is about.
  */
 export function dispatchShortcut(event: KeyboardEvent, boardShown: boolean): boolean {
   if (event.defaultPrevented || event.repeat || isDialogOpen()) return false;
@@ -83,7 +83,8 @@ export function dispatchShortcut(event: KeyboardEvent, boardShown: boolean): boo
     return (
       binding &&
       eventMatches(binding, event) &&
-      // The Agent Board's search has the default keys of the palette. Keys that the user has chosen for it work there too.
+      // The Agent Board's search uses the palette's default keys. The palette's own keys, if the user has chosen any, work there
+      // too.
       contextAllows({ when }, binding, event, boardShown && !isCustomBinding(id)) &&
       (!singleKeySwitch || !isPlain(binding) || singleKeyShortcutsOn())
     );
@@ -94,7 +95,7 @@ export function dispatchShortcut(event: KeyboardEvent, boardShown: boolean): boo
   return runShortcut(command.id);
 }
 
-/** For screens that handle their keys themselves; where the command may fire is then up to them. */
+/** For screens that handle their keys themselves. They decide where the command works. */
 export function matchesBinding(id: ShortcutId, event: KeyPress): boolean {
   const binding = parseBinding(bindingOf(id) ?? '');
   return binding !== null && eventMatches(binding, event);

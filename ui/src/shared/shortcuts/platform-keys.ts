@@ -1,10 +1,10 @@
-// What of the keyboard shortcuts depends on the platform. In bindings "Mod" is its command modifier.
+// The keyboard shortcuts that depend on the platform. In bindings, "Mod" is Cmd on macOS and Ctrl elsewhere.
 
 export const IS_MAC = /mac/i.test(globalThis.navigator?.userAgent ?? '');
 export const MOD_KEY_LABEL = IS_MAC ? 'Cmd' : 'Ctrl';
 export const ALT_KEY_LABEL = IS_MAC ? 'Option' : 'Alt';
 
-// A terminal needs Ctrl with a letter for itself.
+// The programs in a terminal need Ctrl with a letter.
 export const TERMINAL_FIND_BINDING = IS_MAC ? 'Mod+F' : 'Mod+Shift+F';
 export const SPLIT_RIGHT_BINDING = IS_MAC ? 'Mod+D' : 'Mod+Shift+D';
 export const SPLIT_DOWN_BINDING = IS_MAC ? 'Mod+Shift+D' : 'Mod+Shift+E';

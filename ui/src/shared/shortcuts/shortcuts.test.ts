@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ShortcutId } from './commands.js';
 import { readStored } from '../../stores/stored-values.js';
 
-/** The platform and the stored bindings are read when the page loads. */
+/** The module reads the platform and the stored bindings when it is loaded. */
 async function loadOn(platform: 'mac' | 'linux', stored?: Record<string, unknown>) {
   vi.resetModules();
   vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(platform === 'mac' ? 'Macintosh' : 'X11; Linux');
@@ -96,10 +96,10 @@ test('keys that would get in the way are refused, and those that are taken are n
   expect(cases.map(([id, text]) => checkBinding(id, text))).toEqual(cases.map(([, , message]) => message));
 
   const conflicts = (id: ShortcutId, text: string) => bindingConflicts(id, text).map(command => command.id);
-  expect(conflicts('nav.home', 'Mod+Shift+F')).toEqual([]); // one works only in a terminal, the other never there
+  expect(conflicts('nav.home', 'Mod+Shift+F')).toEqual([]); // one works only in a terminal, the other never does there
   expect(conflicts('palette.open', 'Mod+Shift+F')).toEqual(['terminal.find']);
   expect(conflicts('tabs.close', 'Mod+K')).toEqual(['palette.open', 'board.search']);
-  expect(conflicts('nav.board', 'Shift+T')).toEqual(['nav.tasks']); // a letter also counts with Shift
+  expect(conflicts('nav.board', 'Shift+T')).toEqual(['nav.tasks']); // a letter also works with Shift
   setBinding('nav.tasks', 'Shift+T');
   expect(conflicts('nav.board', 'T')).toEqual(['nav.tasks']);
 });
@@ -159,7 +159,7 @@ test('single keys can be switched off, and the Agent Board keeps the search key 
   setBinding('nav.home', 'Mod+Alt+H');
   expect(press({ key: 'h', code: 'KeyH', ctrlKey: true, altKey: true })).toBe(true);
 
-  onShortcut('nav.home', () => {}); // a newer view has taken over before the old one goes
+  onShortcut('nav.home', () => {}); // a newer view has registered before the old one is removed
   forget();
   expect(press({ key: 'h', code: 'KeyH', ctrlKey: true, altKey: true })).toBe(true);
 

@@ -1,4 +1,4 @@
-// Which keys run which command: the defaults, and what the user has made of them.
+// Which keys run which command: the defaults and the user's changes.
 import { create } from 'zustand';
 import { recordOf } from '#contract/values.js';
 import { readStored, readStoredJson, writeStored, writeStoredJson } from '../../stores/stored-values.js';
@@ -6,11 +6,11 @@ import { BINDINGS_KEY, SINGLE_KEY_SHORTCUTS_KEY, UNBOUND_BINDING } from './platf
 import { TYPING_KEYS, bindingText, canonicalBinding, isFunctionKey, isPlain, parseBinding } from './binding.js';
 import { SHORTCUTS, commandById, type ShortcutCommand, type ShortcutContext, type ShortcutId } from './commands.js';
 
-/** The canonical text for each command; null for one without a key. */
+/** The binding of each command; null for one without a key. */
 export type Bindings = Readonly<Record<ShortcutId, string | null>>;
 type OwnBindings = Readonly<Partial<Bindings>>;
 
-/** Copy, paste and the like cannot be rebound, because people rely on them everywhere. */
+/** Copy, paste and the like cannot be changed, because people rely on them everywhere. */
 export const RESERVED_BINDINGS: readonly string[] = [
   'Mod+C',
   'Mod+V',
@@ -34,7 +34,7 @@ const effective = (own: OwnBindings): Bindings =>
     }),
   ) as Bindings;
 
-/** Any version may have written the stored bindings, and users may have edited them, so only valid entries are kept. */
+/** The stored bindings may come from any version, and users may have edited them, so only valid entries are used. */
 function stored(): OwnBindings {
   const entries = Object.entries(recordOf(readStoredJson(BINDINGS_KEY))).flatMap(([id, text]) => {
     const command = commandById(id);
@@ -62,7 +62,7 @@ export const bindingOf = (id: ShortcutId): string | null => useStore.getState().
 export const isCustomBinding = (id: ShortcutId): boolean => id in useStore.getState().own;
 export const hasCustomBindings = (): boolean => Object.keys(useStore.getState().own).length > 0;
 
-/** Null leaves the command without a key. What cannot be bound changes nothing; `checkBinding` says why. */
+/** Null leaves the command without a key. An invalid binding changes nothing; `checkBinding` returns the reason. */
 export function setBinding(id: ShortcutId, text: string | null): void {
   const command = commandById(id);
   const binding = text === null ? null : canonicalBinding(text);
@@ -75,7 +75,7 @@ export function resetAllBindings(): void {
   if (hasCustomBindings()) change({});
 }
 
-/** Read at each key press, as the settings write it there. */
+/** Read at each key press, as the settings may have changed it. */
 export const singleKeyShortcutsOn = (): boolean => readStored(SINGLE_KEY_SHORTCUTS_KEY) !== '0';
 export const setSingleKeyShortcuts = (on: boolean): void => writeStored(SINGLE_KEY_SHORTCUTS_KEY, on ? '1' : '0');
 
@@ -86,10 +86,10 @@ const EXCLUSIVE_CONTEXTS: readonly (readonly ShortcutContext[])[] = [
 export const contextsOverlap = (a: ShortcutContext, b: ShortcutContext): boolean =>
   a === b || !EXCLUSIVE_CONTEXTS.some(pair => pair.includes(a) && pair.includes(b));
 
-/** A letter runs its command with Shift, too, as Caps Lock must not switch it off. */
+/** A letter also runs its command with Shift, so that Caps Lock does not turn it off. */
 const withoutShift = (binding: string) => binding.replace(/^Shift\+(?=[A-Z]$)/, '');
 
-/** The other commands that the same keys would run in the same place. */
+/** The other commands that have the same keys in the same place. */
 export function bindingConflicts(id: ShortcutId, text: string): ShortcutCommand[] {
   const command = commandById(id);
   const binding = canonicalBinding(text);

@@ -16,7 +16,7 @@ interface State {
   failure: { error: unknown } | null;
 }
 
-/** A screen that fails leaves the rest of the window working. */
+/** When a screen fails, the rest of the window keeps working. */
 export class ViewErrorBoundary extends Component<Props, State> {
   override state: State = { about: this.props.about, failure: null };
 

@@ -1,6 +1,6 @@
 import { Skeleton } from '../../kit/skeleton.js';
 
-/** Stands in a pane while the code of its screen loads. Most often it is not seen at all. */
+/** Shown while the code of a screen loads, which usually takes too short a time to be seen. */
 export const ViewSkeleton = () => (
   <div aria-busy className="flex flex-col gap-3 p-3 [animation:appear_120ms_150ms_backwards]">
     <Skeleton className="h-4 w-1/3" />

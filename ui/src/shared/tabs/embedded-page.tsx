@@ -19,13 +19,13 @@ declare module 'react' {
 type LoadFailure = ViewEvents['failed'];
 
 export interface EmbeddedPageOptions {
-  /** The notice for a command that comes before the view is attached. */
+  /** Shown when the user presses a button before the view is attached. */
   notReady: string;
-  /** Told of each new address, also after a move within the page. */
+  /** Called with each new address, even after a move within the page. */
   onNavigated: (url: string) => void;
-  /** At every load. */
+  /** Called after every load. */
   onReady?: (view: ViewElement) => void;
-  /** Once for a page. Only of the top frame, and not for a load that was given up for another. */
+  /** Called once per page, only for the page itself and not for its frames, and not when another load has replaced this one. */
   onFailed: (failure: LoadFailure) => void;
 }
 
@@ -36,7 +36,7 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
   const attached = useRef(false);
   const [blank, setBlank] = useState(true);
   const [ready, setReady] = useState(false);
-  /** The browser goes on trying to load a page that failed, and nobody wants to hear of each attempt. */
+  /** The address whose failure was reported. The browser tries again to load such a page, and only the first failure is shown. */
   const toldFailure = useRef<string>(null);
 
   const navigated = useEffectEvent(({ url }: ViewEvents['navigated']) => {
@@ -68,7 +68,7 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
     return () => listening.abort();
   }, []);
 
-  /** A load that fails is told through `onFailed`. */
+  /** A load that fails calls `onFailed`. */
   function act(command: (view: ViewElement) => Promise<void>): void {
     toldFailure.current = null;
     if (attached.current) command(view.current!).catch(() => {});
@@ -92,12 +92,12 @@ export const OpenInBrowserButton = ({ url }: { url: string }) => (
 
 export interface EmbeddedPageViewProps extends ComponentProps<'div'> {
   page: EmbeddedPage;
-  /** A new one is loaded. */
+  /** When it changes, the new address is loaded. */
   src: string;
   partition: string;
 }
 
-/** Pages count on a white ground. It is covered until the first page comes, or it would glare in the dark theme. */
+/** Pages expect a white background. It is covered until the first page is there, as it would glare in the dark theme. */
 export const EmbeddedPageView = ({ page: { view, blank }, src, partition, className, ...props }: EmbeddedPageViewProps) => (
   <div className={cx('relative', className)} {...props}>
     <qv-view ref={view} src={src} partition={partition} className="absolute inset-0 bg-white" />

@@ -1,11 +1,11 @@
 import { createElement, memo, useEffect, useState, type ComponentType, type FunctionComponent, type ReactNode } from 'react';
 import { ViewSkeleton } from './ViewSkeleton.js';
 
-/** A minimised window draws no frames. */
+/** A minimised window renders no frames, so this limits the wait. */
 const NO_FRAME_MS = 250;
 let firstFrame: Promise<void> | undefined;
 
-/** Asking for code takes the page a moment for each file, which the workbench's first frame need not wait for. */
+/** Starting to load code blocks the page for a moment per file, which must not delay the first frame of the workbench. */
 const afterFirstFrame = () =>
   (firstFrame ??= new Promise(resolve => {
     requestAnimationFrame(() => setTimeout(resolve));
@@ -13,9 +13,9 @@ const afterFirstFrame = () =>
   }));
 
 /**
- * A screen whose code loads when it is first shown. React's own `lazy` shows nothing new for 300 ms after a placeholder,
- * and never asks again for code that failed to load; here "Try again" does.
- * The screen is memoised, because its parent renders more often than its props change.
+ * A screen whose code loads when it is first shown. React's own `lazy` shows nothing new for 300 ms after a placeholder, and
+ * never loads code again that has failed to load; here "Try again" does.
+ * The screen is memoised, as its parent renders more often than its props change.
  */
 export function lazyView<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
@@ -27,7 +27,7 @@ export function lazyView<Props extends object>(
   };
   const LazyView = memo(function LazyView(props: Props) {
     const [failure, setFailure] = useState<{ error: unknown }>();
-    // Not `view` itself: another tab's load may set that between this one's render and its effect.
+    // Not `view` itself: another tab may set that between the render and the effect of this one.
     const [isLoaded, setLoaded] = useState(view !== undefined);
     useEffect(() => {
       if (isLoaded) return;

@@ -8,7 +8,7 @@ import { lastPreviewUrl } from './preview-address.js';
 const open = (taskKey: string | undefined, name: string, params: TabParams<'preview'>): string =>
   useWorkbench.getState().openTab({ kind: 'preview', title: taskKey ? `${taskKey} ${name}` : name, params });
 
-/** The task that a dev server is looked at for. */
+/** The task for which a dev server is previewed. */
 export interface PreviewTask {
   taskId: number;
   taskKey: string;
@@ -17,7 +17,7 @@ export interface PreviewTask {
   taskSource: Source;
 }
 
-/** For the task, or else for the current project. */
+/** Opens the dev server of the task, or else of the current project. */
 export function openWebPreview(task?: PreviewTask): string {
   const { project } = useWorkbench.getState();
   const about = task ?? { projectKey: project?.uniqId, source: project?.source };

@@ -5,8 +5,8 @@ import { toast } from '../../kit/toaster.js';
 import { useWorkbench } from '../../stores/workbench.js';
 
 /**
- * Shows a page of the server that a record belongs to. The desktop server's opens in a tab; web tabs are signed in there
- * and nowhere else, so pages of v4 production open in the system browser. Encode what the path takes from a record.
+ * Opens a page on the server of a record. Pages of the desktop server open in a tab. Tabs are not signed in to v4 production, so
+ * its pages open in the system browser. Values from a record must be encoded in the path.
  */
 export async function openServerPage({ path, title, source }: { path: string; title: string; source: Source }): Promise<void> {
   if (!isV4({ source })) return void useWorkbench.getState().openTab({ kind: 'web', title, params: { path } });

@@ -9,15 +9,15 @@ type OwnParam = 'taskId' | 'taskUniqId' | 'projectKey' | 'source' | 'startHidden
 interface TaskTerminal extends Omit<TabParams<'terminal'>, OwnParam> {
   title: string;
   toolId: string;
-  /** Without one it would start in the user's home folder. */
+  /** Without it, the terminal would start in the user's home folder. */
   cwd: string;
-  /** False when it starts by itself. */
+  /** False when the terminal starts by itself. */
   asked: Asked | false;
 }
 
 /**
- * Opens a terminal that works for the task, and so can lead back to it. Any other terminal is opened with `openTab`.
- * It comes to the front only for a user who is waiting for it.
+ * Opens a terminal that works for the task, and links back to it. Other terminals are opened with `openTab`.
+ * It comes to the front only if the user is waiting for it.
  */
 export function openTaskTerminal(
   task: Pick<TaskDetail, 'id' | 'uniq_id' | 'project' | 'source'>,

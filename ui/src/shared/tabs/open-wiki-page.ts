@@ -11,6 +11,6 @@ interface WikiPageRef {
 export const openWikiPageTab = ({ id, title }: WikiPageRef, source: Source): string =>
   useWorkbench.getState().openTab({ kind: 'wiki-page', title, params: { docId: id, source } });
 
-/** On the server's own wiki, which is where pages are edited. */
+/** Opens the page on the server's own wiki, where pages are edited. */
 export const openWikiInWeb = ({ id, title }: WikiPageRef, source: Source, edit = false): Promise<void> =>
   openServerPage({ path: `/wiki/docs#/doc/${id}${edit ? '?edit=1' : ''}`, title, source });

@@ -1,4 +1,4 @@
-// The preview shows what runs on this machine, and nothing else.
+// The preview only shows what runs on this computer.
 import { isLocalPreviewUrl } from '#contract/browser.js';
 import { recordOf } from '#contract/values.js';
 import { readStoredJson, writeStoredJson } from '../../stores/stored-values.js';
@@ -6,7 +6,7 @@ import { readStoredJson, writeStoredJson } from '../../stores/stored-values.js';
 export const DEFAULT_PREVIEW_URL = 'http://localhost:5173/';
 const LAST_URL_KEY = 'qv.preview.lastUrl';
 
-/** The address in its full form, or null when the preview must not load it. */
+/** The full address, or null when the preview must not load it. */
 export function localPreviewUrl(value: string): string | null {
   const text = value.trim();
   const whole = /^[a-z][a-z0-9+.-]*:\/\//i.test(text) ? text : `http://${text}`;
@@ -15,7 +15,7 @@ export function localPreviewUrl(value: string): string | null {
 
 const stored = () => recordOf(readStoredJson(LAST_URL_KEY));
 
-/** The last address that was previewed for a project; the empty key stands for no project. */
+/** The last address that was previewed for a project, or without a project. */
 export function lastPreviewUrl(projectKey = ''): string {
   const last = stored()[projectKey];
   return (typeof last === 'string' && localPreviewUrl(last)) || DEFAULT_PREVIEW_URL;

@@ -1,4 +1,4 @@
-// Which files can be looked at in the app, and as what.
+// Which files can be previewed in the app, and how.
 
 const IMAGE_MIME_TYPES: ReadonlyMap<string, string> = new Map([
   ['png', 'image/png'],
@@ -18,7 +18,7 @@ const TEXT_EXTENSIONS = new Set(
   ).split(' '),
 );
 
-/** A name without a dot is all extension: "Dockerfile" gives "dockerfile". */
+/** A name without a dot counts as an extension: "Dockerfile" gives "dockerfile". */
 export function fileExtension(path: string): string {
   const name = path.split(/[/\\]/).at(-1)!.toLowerCase();
   return name.slice(name.lastIndexOf('.') + 1);
@@ -36,7 +36,7 @@ export function mimeTypeOf(name: string): string {
   return extension === 'pdf' ? 'application/pdf' : (IMAGE_MIME_TYPES.get(extension) ?? 'text/plain');
 }
 
-/** A plain loop: `Uint8Array.from` holds up the page for over a second on the largest files. */
+/** A plain loop: `Uint8Array.from` blocks the page for over a second on the largest files. */
 export function base64ToBytes(base64: string): Uint8Array<ArrayBuffer> {
   const text = atob(base64);
   const bytes = new Uint8Array(text.length);

@@ -1,4 +1,4 @@
-/** The sections of the settings screen; their ids are its tab's `section`. */
+/** The sections of the settings screen. Their ids are used as the `section` of its tab. */
 export const SETTINGS_SECTIONS = [
   { id: 'general', label: 'General' },
   { id: 'theme', label: 'Theme' },

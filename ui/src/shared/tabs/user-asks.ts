@@ -2,14 +2,14 @@ import { useWorkbench } from '../../stores/workbench.js';
 
 /** Something that the user has asked for and that takes a while. */
 export interface Asked {
-  /** The user has turned to something else. What came to the front now would take what they are typing. */
+  /** Whether the user has turned to something else. A tab that came to the front now would get what they are typing. */
   isAway: () => boolean;
 }
 
-/** A modifier alone may only lead to another window, and a held Enter is the one with which the user has asked. */
+/** A modifier alone may only switch to another window, and a held Enter is the one with which the user has asked. */
 const isTyping = ({ key, repeat }: KeyboardEvent) => !repeat && (key.length === 1 || key === 'Enter');
 
-/** Call it at once when the user asks, before anything is waited for. */
+/** Call it as soon as the user asks, before any wait. */
 export function userAsks(): Asked {
   const { activeTabId } = useWorkbench.getState();
   let hasTyped = false;
@@ -19,7 +19,7 @@ export function userAsks(): Asked {
     window.removeEventListener('keydown', noteKey, true);
   }
   window.addEventListener('keydown', noteKey, true);
-  // A menu or the list of a select field would stay over the new tab.
+  // A menu or an open select would cover the new tab.
   const isInMenu = () => document.activeElement?.closest('[role=menu], [role=listbox]') != null;
   return { isAway: () => hasTyped || isInMenu() || useWorkbench.getState().activeTabId !== activeTabId };
 }

@@ -4,10 +4,10 @@ import type { ContextChip } from '../../stores/chat/records.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { focusFirstField } from './active-layer.js';
 
-/** Adds what was picked on another screen to the next message of the chat on Home, and takes the user to the message. */
+/** Adds something from another screen to the next message of the chat on Home, and moves the user there. */
 export function writeToChat(picked: Omit<ContextChip, 'id'>): void {
   addContextChip(picked);
   useWorkbench.getState().openTab({ kind: 'home' });
-  // Home does not take the focus from a tab that stays in sight beside it.
+  // Home does not take the focus by itself from a tab that stays in sight beside it.
   afterFocusReturn(focusFirstField);
 }

@@ -11,11 +11,11 @@ const memberInitials = ({ short_name, raw_name }: Pick<Member, 'short_name' | 'r
 
 interface MemberAvatarProps extends Omit<AvatarProps, 'name' | 'initials' | 'src'> {
   member: Member;
-  /** The server that knows them. */
+  /** The server on which the member has an account. */
   source: Source;
 }
 
-/** Of somebody in a project. Set `title` to the name where the name does not stand beside it. */
+/** The avatar of a project member. Set `title` to the name where the name is not written beside it. */
 export const MemberAvatar = ({ member, source, ...props }: MemberAvatarProps) => (
   <Avatar name={memberName(member)} initials={memberInitials(member)} src={photoUrl(member.photo, source)} {...props} />
 );

@@ -1,8 +1,8 @@
 import type { MouseEvent } from 'react';
 
 /**
- * For rows that show their task at a click and open it at a double click. The first click may open the context pane, and
- * another row comes to lie under the second one: the row that was clicked first is meant.
+ * For rows that preview their task on a click and open it on a double click. The first click may open the details pane, which
+ * moves the rows, so that the second click hits another one. The row of the first click is opened.
  */
 export function rowClicks<T>(show: (row: T) => void, open: (row: T) => void) {
   let clicked: T | null = null;
@@ -11,7 +11,7 @@ export function rowClicks<T>(show: (row: T) => void, open: (row: T) => void) {
       clicked = row;
       show(row);
     },
-    /** The list's capture handler, which has to see every click before the rows do. */
+    /** For the capture phase of the list, which sees every click before the rows do. */
     onListClickCapture(event: MouseEvent) {
       if (event.detail < 2) clicked = null;
       else if (clicked) {

@@ -3,7 +3,7 @@ import type { TaskChange, TaskEdit } from '../../api/task-edits.js';
 import { notifyTaskUpdated, taskFieldRequest } from '../../api/tasks.js';
 import { sendFieldEdit } from '../../stores/field-edits.js';
 
-/** `onSaved` patches what is shown, before the other screens are told to load the task again. */
+/** `onSaved` updates this screen, before the other screens are told to load the task again. */
 export async function saveTaskEdit(
   taskId: number,
   source: Source,

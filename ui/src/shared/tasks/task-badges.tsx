@@ -1,4 +1,4 @@
-// How a task's type, priority, status and size look, everywhere.
+// The badges for a task's type, priority, status and size.
 import { createElement } from 'react';
 import {
   Bookmark,
@@ -57,7 +57,7 @@ const priorities = [
   { bars: 1, color: '#d9c34a', label: 'Low' },
 ] as const;
 
-/** Servers send it as a number or as text; a missing one is Medium. */
+/** Servers send the priority as a number or as text. Without one it is Medium. */
 export const priorityStyle = (value: unknown) =>
   priorities[value === undefined ? 1 : (Number(value) as 0 | 1 | 2)] ?? priorities[1];
 

@@ -1,7 +1,7 @@
 import { taskKeyOf, type TaskIdentity } from '#contract/task.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 
-/** How a task is named to everything that works on branches, worktrees and agents. */
+/** The fields by which branches, worktrees and agents know a task. */
 export const toTaskIdentity = (task: TaskDetail): TaskIdentity => ({
   taskUniqId: task.uniq_id,
   taskId: task.id,

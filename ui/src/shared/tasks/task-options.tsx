@@ -1,4 +1,4 @@
-// What the fields of a task can be set to: choices that look like the badges they become.
+// The choices for the fields of a task. They look like the badges of their values.
 import { PRIORITY_OPTIONS } from '../../api/task-fields.js';
 import type { TaskStatus, TaskType } from '../../api/tasks.js';
 import type { Option } from '../../kit/select.js';
