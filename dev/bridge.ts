@@ -1,4 +1,4 @@
-// The local bridge under plain Node, signed in at two project servers, and an agent that is connected to it.
+// The local bridge under plain Node, signed in to two project servers, and an agent that is connected to it.
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { mkdtemp } from 'node:fs/promises';
@@ -22,7 +22,7 @@ export interface LocalBridge {
   signedOut: () => number;
 }
 
-/** `live` is v4 production; without it, it is not connected. Not yet listening: call `bridge.startBridge()`. */
+/** `live` is v4 production. Without it, v4 is not connected. Call `bridge.startBridge()` to make it listen. */
 export async function openBridge(server: string, live?: string, more?: Partial<BridgeOptions>): Promise<LocalBridge> {
   const userData = await mkdtemp(join(tmpdir(), 'quorvel-bridge-'));
   await prepareSignedIn(userData, server, live);
@@ -57,7 +57,7 @@ export interface Agent {
   call(name: string, args?: Record<string, unknown>): Promise<unknown>;
 }
 
-/** Any MCP client, by the official library. */
+/** Connects an MCP client of the official library. */
 export async function connectAgent(url: string, headers: Record<string, string>): Promise<Agent> {
   const client = new Client({ name: 'an-agent', version: '1' });
   const transport = new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } });

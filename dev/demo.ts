@@ -76,7 +76,7 @@ const env = {
 await rm(portFile(dataDir), { force: true });
 const app = (asked.shot ? startApp : launchApp)(dataDir, env, ['ignore', asked.sources ? 'inherit' : 'ignore', 'inherit']);
 const ended = new Promise<number>(r => app.once('exit', code => r(code ?? 1)));
-stop = () => app.kill(); // the app decides when it ends
+stop = () => app.kill(); // the app decides how it ends
 
 const TOUR = `${asked['own-agents'] ? 'The agents are your own, on your accounts.' : 'The agent is the real Claude Code, with a script for its model.'}
 
@@ -98,7 +98,7 @@ async function takePicture(file: string): Promise<void> {
   const pages = await AppPages.connect(dataDir, app);
   const page = await pages.page('/index.html');
   await page.getByRole('tab').first().waitFor();
-  await page.waitForFunction('qv.info().then(() => true, () => false)'); // the window has its size before it is answered
+  await page.waitForFunction('qv.info().then(() => true, () => false)'); // this resolves once the window has its size
   await page.waitForFunction(() => !document.querySelector('[aria-busy=true]') && document.fonts.status === 'loaded');
   await writeFile(file, await page.screenshot());
   await pages.close();
@@ -113,5 +113,5 @@ if (asked.shot) {
   app.kill();
 } else console.log(GREETING);
 const appCode = await ended;
-if (isInside(dataDir, home)) rmSync(realPath(join(dataDir, 'browser')), { recursive: true, force: true }); // a snap's lies elsewhere
+if (isInside(dataDir, home)) rmSync(realPath(join(dataDir, 'browser')), { recursive: true, force: true }); // a snap keeps it elsewhere
 process.exit(code || appCode);

@@ -1,10 +1,10 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
 
-/** An X display that nobody sees, with keys and a clipboard of its own. Null where there is no Xvfb. */
+/** Starts an X display that nobody sees, with its own keyboard and clipboard. Null if Xvfb is not installed. */
 export async function startDisplay(): Promise<{ name: string; server: ChildProcess } | null> {
-  // By default the server resets when its last client leaves, and turns away whoever connects just then. It would also
-  // repeat (-r) a key that a busy machine lets go of late.
+  // By default the server resets when its last client leaves, and refuses clients that connect at that moment. It would also
+  // repeat (-r) a key that a busy machine releases late.
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1440x900x24', '-nolisten', 'tcp', '-noreset', '-r'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });

@@ -1,9 +1,9 @@
-// `window.qv` for the page's unit tests, made from the channel table, so that a test cannot answer a channel that does not exist.
+// `window.qv` for the page's unit tests, made from the channel table, so that a test cannot handle a channel that does not exist.
 import { isLine, type Table } from '../src/contract/channel.js';
 import { qv, type AllHandlers, type Pushes, type Qv } from '../src/contract/channels.js';
 import { Signal } from '../src/system/signal.js';
 
-/** Puts the object in place. A request without a handler fails, and a message without one is dropped. */
+/** Installs the object. A request without a handler fails, and a message without one is dropped. */
 export function fakeQv(handlers: Partial<AllHandlers> = {}) {
   const signals = new Map<string, Signal<[unknown]>>();
   const signalOf = (channel: string) => signals.get(channel) ?? signals.set(channel, new Signal()).get(channel)!;
@@ -24,7 +24,7 @@ export function fakeQv(handlers: Partial<AllHandlers> = {}) {
   const scope = globalThis as { window?: object };
   Object.assign((scope.window ??= new EventTarget()), { qv: pageSide(qv) as Qv });
   return {
-    /** What the main process would tell the page. */
+    /** Sends what the main process would send to the page. */
     push: <C extends keyof Pushes>(channel: C, payload: Pushes[C]): void => void signalOf(channel).emit(payload),
   };
 }

@@ -2,8 +2,8 @@ import { randomInt } from 'node:crypto';
 import { createServer } from 'node:net';
 
 /**
- * The wanted port when it is free, else another one. The system hands out none of these by itself, so nobody takes the port before
- * something is started there.
+ * Returns the wanted port if it is free, or else another one. The system never assigns these ports by itself, so it stays free
+ * until something is started there.
  */
 export const freePort = (wanted = randomInt(20_000, 30_000)): Promise<number> =>
   new Promise(resolve => {

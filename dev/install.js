@@ -1,5 +1,5 @@
 // Installs what is missing before the app or its tests run: npm packages and the programs they need.
-// Plain JavaScript without dependencies, for it runs when there is nothing yet.
+// Plain JavaScript without dependencies, as it runs before anything is installed.
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -17,7 +17,7 @@ const BROWSERS = [
   'microsoft-edge-stable',
   'microsoft-edge',
 ];
-/** Each program by any of its names, and Debian's package that brings it. */
+/** The possible names of each program, and the Debian package that contains it. */
 const APP = [
   { names: ['git'], package: 'git' },
   { names: BROWSERS, package: 'chromium' },
@@ -54,7 +54,7 @@ function installPackages() {
   const note = join(root, 'node_modules/.installed-lock');
   if (existsSync(note) && readFileSync(note, 'utf8') === wanted) return;
   console.log('Installing npm packages ...');
-  // The command line of npm, for on Windows it is no program of its own.
+  // The path of npm's script, as npm is no program of its own on Windows.
   const npm = process.env.npm_execpath;
   const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error'];
   const done = npm
@@ -68,7 +68,7 @@ function installPackages() {
 const onPath = name => (process.env.PATH ?? '').split(delimiter).some(folder => folder && existsSync(join(folder, name)));
 
 function installPrograms(programs) {
-  if (process.platform !== 'linux') return; // the app itself says what it misses there
+  if (process.platform !== 'linux') return; // elsewhere, the app itself says what is missing
   const missing = programs
     .filter(p => !p.names.some(onPath) && !(p.package === 'chromium' && process.env.QV_BROWSER))
     .map(p => p.package);
@@ -77,7 +77,7 @@ function installPrograms(programs) {
   if (!installByApt(missing)) fail(byHand);
 }
 
-/** False where that is not for us to do, or has failed. */
+/** Returns false if installing is not up to this script, or has failed. */
 function installByApt(names) {
   if (process.getuid() !== 0 || !onPath('apt-get')) return false;
   console.log(`Installing ${names.join(', ')} ...`);
@@ -91,7 +91,7 @@ function installByApt(names) {
   }
 }
 
-/** The browser draws emoji with a font of the system's, and as empty boxes without one. Nothing else needs it. */
+/** The browser draws emoji with a system font, and shows empty boxes without one. Nothing else needs it. */
 function installEmojiFont() {
   if (process.platform !== 'linux' || !onPath('fc-list')) return;
   const found = spawnSync('fc-list', [':lang=und-zsye'], { encoding: 'utf8' });

@@ -1,9 +1,9 @@
-// The walls of the house, checked on resolved paths: who may import whom, and that no import leads in a circle.
+// Checks which module may import which, and that no imports form a circle.
 // Plain JavaScript, so that it runs before anything is built.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { posix } from 'node:path';
 
-/** A subject of the main process may import those on its own floor and on the floors after it. */
+/** A subject of the main process may import those on its own line and on the lines below it. */
 const FLOORS = [
   ['index', 'subjects', 'channels'],
   ['chat', 'terminals', 'preview', 'automations', 'launcher', 'voice'],
@@ -15,7 +15,7 @@ const FLOORS = [
 const MAIN = ['src/contract', 'src/system', 'src/platform/platform'];
 const PAGE = ['ui/src/app', 'ui/src/features', 'ui/src/shared', 'ui/src/stores', 'ui/src/api', 'ui/src/kit', 'src/contract'];
 
-/** A folder or module, and what it may import beside itself. The first that fits counts; the rest of dev and e2e is free. */
+/** What each folder or module may import beside itself. The first match applies; the rest of dev and e2e may import anything. */
 const LAYERS = [
   ['src/contract', []],
   ['src/system', []],
@@ -56,7 +56,7 @@ function objection(importer, target) {
   return isInside && 'another feature is imported only through its index.ts';
 }
 
-/** One path for each circle that a walk through the graph comes upon. */
+/** One path for each circle in the graph. */
 function circles(graph) {
   const found = [];
   const done = new Set();

@@ -7,9 +7,9 @@ import { chromium, type Browser, type Page } from 'playwright-core';
 import { WebSocket, WebSocketServer } from 'ws';
 import { sleep } from '../src/system/signal.js';
 
-/** In QV_BROWSER_ARGS, before the app starts. */
+/** Pass it in QV_BROWSER_ARGS when the app starts. */
 export const OPEN_TO_PAGES = '--remote-debugging-port=0';
-/** Written by the browser; one of an earlier run has to go before the next start. */
+/** Written by the browser. The file of an earlier run must be deleted before the next start. */
 export const portFile = (dataDir: string) => join(dataDir, 'browser/DevToolsActivePort');
 
 export async function until<T>(what: string, f: () => T | Promise<T>, ms = 45_000): Promise<NonNullable<T>> {
@@ -39,7 +39,7 @@ async function relay(browserUrl: string): Promise<WebSocketServer> {
       const { id, method, sessionId } = JSON.parse(kept) as { id: number; method: string; sessionId?: string };
       await opened;
       if (method !== 'Target.setAutoAttach' || sessionId) return browser.send(kept);
-      // Whoever asks for each new target freezes a page whose window.open is refused, so we attach to those that there are.
+      // Attaching to each new target freezes a page whose window.open is refused, so we attach to those that exist now.
       auto = id;
       browser.send(JSON.stringify({ id: OWN, method: 'Target.getTargets' }));
     });
@@ -86,12 +86,12 @@ export class AppPages {
       const pages = this.#connections.flatMap(b => b.contexts()).flatMap(c => c.pages());
       const found = pages.find(page => isWanted(page.url()));
       if (found) return found;
-      // Every connection hears all that the pages do and slows them down, so none is made before the page is there.
+      // Every connection gets all events of the pages and slows them down, so none is made before the page exists.
       if (!(await this.#addresses()).some(isWanted)) return null;
-      // Only a new connection sees the views that have come since; pages of the old ones stay usable.
+      // Only a new connection finds the views that were opened since. Pages of the old connections stay usable.
       const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${(this.relay.address() as AddressInfo).port}`);
       for (const context of browser.contexts()) {
-        context.on('dialog', () => {}); // or playwright answers them before the app can
+        context.on('dialog', () => {}); // otherwise playwright would close them before the app can
         context.setDefaultTimeout(60_000);
       }
       this.#connections.push(browser);
@@ -110,7 +110,7 @@ export class AppPages {
     return (await this.#addresses()).filter(url => url.startsWith('isolated-app:')).map(url => new URL(url).pathname);
   }
 
-  /** Forgets all pages: playwright gives a crashed one up for good, though it comes back. */
+  /** Forgets all pages. Playwright does not use a page again that has crashed, even after the app has restored it. */
   async forget(): Promise<void> {
     for (const b of this.#connections.splice(0)) await b.close().catch(() => {});
   }

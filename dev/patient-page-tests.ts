@@ -1,2 +1,2 @@
-// The page's tests wait for a condition as long as a busy machine needs; the library's own limit is one second.
+// The page's tests wait long enough for a busy machine. The library's own limit is one second.
 if (typeof document !== 'undefined') (await import('@testing-library/react')).configure({ asyncUtilTimeout: 20_000 });

@@ -1,4 +1,4 @@
-// npm run pictures: starts the demo on a display of its own, takes the README's tour, and saves its pictures in docs/.
+// npm run pictures: starts the demo on a display of its own, goes through the README's tour, and saves its pictures in docs/.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
@@ -30,7 +30,7 @@ async function takeTour(page: Page): Promise<void> {
   }
 
   const message = page.getByRole('textbox', { name: 'Message', exact: true });
-  await page.getByText(BUG).first().waitFor(); // the projects have come, so the chat knows where a task belongs
+  await page.getByText(BUG).first().waitFor(); // the projects have loaded, so the chat knows where a task belongs
   await message.fill('Add a task to greet our customers, due tomorrow');
   await message.press('Enter');
   await button(/^Worked for/).waitFor();
@@ -59,7 +59,7 @@ async function takeTour(page: Page): Promise<void> {
     PATIENCE_MS,
   );
   await showTab(BUG);
-  // Changes opens with what the section knows by then.
+  // The dialog opens with the changes that the section knows at that time.
   await page.getByRole('tabpanel').getByRole('region', { name: 'Git', exact: true }).getByText('1 uncommitted').waitFor();
   await button('Changes').click();
   await page.getByRole('dialog').getByRole('region', { name: 'invoice.js' }).getByText('Math').first().waitFor();
@@ -72,7 +72,7 @@ async function takeTour(page: Page): Promise<void> {
   await save('agent-board');
 }
 
-await install('claude'); // or the wait for the demo's window would have to outlast the download
+await install('claude'); // otherwise it would be installed during the wait for the demo's window, which has a time limit
 const display = await startDisplay();
 if (!display) throw new Error('The pictures need Xvfb.');
 const dataDir = await mkdtemp(join(tmpdir(), 'quorvel-pictures-'));

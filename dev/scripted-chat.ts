@@ -57,12 +57,12 @@ export function scriptedChat(cli: ChatCli, ...script: ToolStep[]) {
     all,
     send: (request: object = {}) => chat.startChat({ chatId: 'c1', cli, text: 'Hello', access: 'full', ...request }),
     imageFolders: () => (existsSync(imagesFolder) ? readdirSync(imagesFolder) : []),
-    /** Waits for that event. */
+    /** Waits for the event of that type with that index. */
     async nth<T extends ChatEvent['type']>(type: T, index = 0) {
       await expect.poll(() => all(type).length).toBeGreaterThan(index);
       return all(type)[index]!;
     },
-    /** Waits until the tool's process has closed, and answers every `done` so far. */
+    /** Waits until the tool's process has closed, and returns every `done` so far. */
     async closed() {
       await expect.poll(chat.runningChatCount).toBe(0);
       return all('done');

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { run } from '../src/system/run.js';
 import { newFolder } from './test-folder.js';
 
-/** A site that nobody trusts yet, on 127.0.0.1. `cert` is the file of its certificate, which also names intranet.example. */
+/** A site on 127.0.0.1 whose certificate is not trusted yet. `cert` is the file of the certificate, which also names intranet.example. */
 export async function startSecureServer(respond: RequestListener): Promise<{ site: Server; cert: string }> {
   const folder = newFolder();
   const [key, cert] = [join(folder, 'key.pem'), join(folder, 'cert.pem')];

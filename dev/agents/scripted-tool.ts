@@ -1,4 +1,4 @@
-// A stand-in for an agent tool, for the roles that no real one plays on demand: a crash, silence, broken output.
+// A stand-in for an agent tool, for what no real one does on demand: a crash, silence, broken output.
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -6,12 +6,12 @@ import { fileURLToPath } from 'node:url';
 export type ToolStep =
   /** One line of JSON. */
   | { print: object }
-  /** The same line without end. */
+  /** The same line again and again, without end. */
   | { repeat: object }
   | { raw: string }
   | { bytes: number[] }
   | { stderr: string }
-  /** Waits until this text has come on its input. */
+  /** Waits until this text has arrived on its input. */
   | { until: string }
   | { pause: number }
   | { exit: number }
@@ -33,20 +33,20 @@ const wholeLinesIn = (file: string) => textIn(file).split('\n').slice(0, -1);
 
 export type ScriptedTool = ReturnType<typeof scriptedTool>;
 
-/** Installs it as `command`, where a login shell with this home finds it. After its script it exits when its input ends. */
+/** Installs the tool as `command`, where a login shell with this home folder finds it. After its script, it exits when its input ends. */
 export function scriptedTool(home: string, command: string, ...script: ToolStep[]) {
   const folder = join(home, 'scripted-tools');
   const path = join(folder, command);
   if (mkdirSync(folder, { recursive: true })) appendFileSync(join(home, '.profile'), `export PATH='${folder}':/usr/bin:/bin\n`);
   writeFileSync(path, `#!/bin/sh\nexec '${process.execPath}' '${MAIN}' "$0" "$@"\n`, { mode: 0o755 });
-  /** The script of its next starts. */
+  /** Sets the script for its next starts. */
   const play = (...steps: ToolStep[]) => writeFileSync(`${path}.script`, JSON.stringify(steps));
   play(...script);
   return {
     path,
     play,
     starts: () => wholeLinesIn(`${path}.starts`).map(line => JSON.parse(line) as ToolStart),
-    /** What its latest start has been told. */
+    /** What was sent to it since its latest start. */
     input: () => textIn(`${path}.input`),
     records: () => wholeLinesIn(`${path}.input`).map(line => JSON.parse(line) as Record<string, unknown>),
   };

@@ -19,11 +19,11 @@ export interface HomeOptions {
   modelUrl: string;
   /** The folders in which no tool asks "Do you trust this folder?". */
   trusted?: string[];
-  /** The search path that follows the tools' own folders. It has to hold Node.js. */
+  /** Added after the tools' own folders in the search path. It must contain Node.js. */
   path?: string;
 }
 
-/** The files of a home by their paths in it, each a text or JSON, and the variables that go with them. */
+/** The files of a home folder by path, each a text or JSON, and the variables that go with them. */
 type Setup = (options: { home: string; modelUrl: string; trusted: string[] }) => {
   files: Record<string, string | object>;
   env: Environment;
@@ -34,7 +34,7 @@ const KEY = 'scripted';
 const SETUPS: Record<ToolId, Setup> = {
   claude: ({ modelUrl, trusted }) => ({
     files: {
-      // The tool's own default, auto mode, has each action checked by a service that the scripted model does not have.
+      // In the tool's own default, auto mode, a service checks each action, and the scripted model does not have it.
       // Nor can the model sum up the work for a user who comes back after some minutes.
       '.claude/settings.json': {
         permissions: { defaultMode: 'default', disableAutoMode: 'disable' },
@@ -60,7 +60,7 @@ const SETUPS: Record<ToolId, Setup> = {
         'model_provider = "scripted"',
         'check_for_update_on_startup = false',
         '[analytics]\nenabled = false',
-        // The daemon would outlive the test, and copies 400 MB into the home.
+        // The daemon would go on running after the test, and copies 400 MB into the home folder.
         '[features]\nplugins = false\ndaemon_auto_start = false',
         `[model_providers.scripted]\nname = "Scripted"\nbase_url = "${modelUrl}/v1"\nwire_api = "responses"`,
         'request_max_retries = 0\nstream_max_retries = 0',
@@ -94,11 +94,11 @@ const SETUPS: Record<ToolId, Setup> = {
       },
     },
     env: {
-      XDG_CONFIG_HOME: join(home, '.config'), // the app under test has another one
+      XDG_CONFIG_HOME: join(home, '.config'), // the app under test uses another folder
       OPENCODE_DISABLE_AUTOUPDATE: '1',
       OPENCODE_DISABLE_MODELS_FETCH: '1',
       OPENCODE_DISABLE_LSP_DOWNLOAD: '1',
-      // It installs its plugin library into every configuration folder that it meets.
+      // It installs its plugin library into every configuration folder that it finds.
       npm_config_offline: 'true',
     },
   }),
@@ -122,7 +122,7 @@ const SETUPS: Record<ToolId, Setup> = {
         privacy: { usageStatisticsEnabled: false },
         general: { enableAutoUpdate: false },
         model: { generationConfig: { maxRetries: 0, modalities: { image: true } } },
-        // Each of these asks the model on its own after every turn.
+        // Each of these sends requests of its own to the model after every turn.
         memory: { enableManagedAutoMemory: false, enableManagedAutoDream: false, enableAutoSkill: false },
         ui: { enableFollowupSuggestions: false },
       },
@@ -137,8 +137,8 @@ export const CACHE = join(process.env['XDG_CACHE_HOME'] || join(homedir(), '.cac
 const COMMANDS = 'node_modules/.bin';
 
 /**
- * These two put their program in place by an install script, which newer versions of npm run only if `package.json` allows it.
- * The others' scripts compile or download what is not needed.
+ * An install script puts the programs of these two in place. Newer versions of npm run it only if `package.json` allows it. The
+ * scripts of the others compile or download what is not needed.
  */
 const NEED_SCRIPTS: ToolId[] = ['claude', 'opencode'];
 
@@ -155,7 +155,7 @@ async function cacheFolderOf(tool: ToolId): Promise<string> {
 
 export const isInstalled = async (tool: ToolId): Promise<boolean> => existsSync(await cacheFolderOf(tool));
 
-/** The folder that holds the tool's command, in the pinned version. Several processes may ask at once: the first to finish wins. */
+/** Returns the folder of the tool's command, in the pinned version. If several processes install it, the first to finish wins. */
 export async function install(tool: ToolId): Promise<string> {
   const folder = await cacheFolderOf(tool);
   if (!existsSync(folder)) {
@@ -179,7 +179,7 @@ export async function install(tool: ToolId): Promise<string> {
       await promisify(execFile)(join(draft, COMMANDS, tool), ['--version'], { cwd: draft, env });
       await rename(draft, folder);
     } catch (error) {
-      if (!existsSync(folder)) throw error; // else another test file was quicker
+      if (!existsSync(folder)) throw error; // otherwise another process was faster
     } finally {
       process.off('exit', discardDraft);
       discardDraft();
@@ -188,13 +188,13 @@ export async function install(tool: ToolId): Promise<string> {
   return join(folder, COMMANDS);
 }
 
-/** Sets the tools up in the home folder. The answer is their whole environment: nothing of this process's goes with it. */
+/** Sets up the tools in the home folder. Returns their whole environment, without any variable of this process. */
 export async function prepareHome(tools: readonly ToolId[], options: HomeOptions): Promise<Environment> {
   const { home, modelUrl, trusted = [], path = [dirname(process.execPath), '/usr/bin', '/bin'].join(delimiter) } = options;
   const commands = await Promise.all(tools.map(install));
   const PATH = [...commands, path].join(delimiter);
   const setups = tools.map(tool => SETUPS[tool]({ home, modelUrl, trusted }));
-  // The app looks for agents through a login shell, and Debian's /etc/profile sets the search path anew.
+  // The app looks for agents through a login shell, and Debian's /etc/profile resets the search path.
   const profile = { '.profile': `export PATH='${PATH}'\n` };
   for (const [file, content] of [profile, ...setups.map(({ files }) => files)].flatMap(files => Object.entries(files))) {
     await mkdir(dirname(join(home, file)), { recursive: true });

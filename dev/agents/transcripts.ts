@@ -11,7 +11,7 @@ export interface PastSession {
   turns?: number;
 }
 
-/** Writes the transcript that a session of Claude Code would have left in this home, where running the tool takes too long. */
+/** Writes the transcript of a session of Claude Code into this home folder, for when running the tool would take too long. */
 export function writeTranscript(home: string, session: PastSession): void {
   const { cwd, branch, title, minutesAgo = 0, working = false, turns = 1 } = session;
   const sessionId = crypto.randomUUID();

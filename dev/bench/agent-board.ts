@@ -1,4 +1,4 @@
-// The Agent Board with 500 sessions: how soon each mode opens, and what a poll that brings nothing new redraws.
+// The Agent Board with 500 sessions: how soon each mode opens, and how much a poll without news renders again.
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,7 +16,7 @@ const POLL_SLACK_MS = 3000;
 
 interface Mode {
   label: string;
-  /** Something that is there only once the mode shows its sessions. */
+  /** Matches an element that exists only once the mode shows its sessions. */
   selector: string;
   /** Missing where the mode does not poll; without a path it asks the main process. */
   poll?: { everyMs: number; path?: string };
@@ -83,7 +83,7 @@ const openBoard = (page: Page) => page.getByRole('button', { name: 'Agent Board'
 
 async function benchServerModes(): Promise<BenchRow[]> {
   const server = await startStandIn({ kind: 'desktop', sample: true });
-  // The sample's own sessions spread over half a year; the added ones all fall into the board's window.
+  // The sample's own sessions are spread over half a year. The added ones are all recent enough for the board.
   server.grow('sessions', server.world.agentSessions.size + SESSIONS);
   return withSignedInPage(server, async page => {
     await openBoard(page);
@@ -91,7 +91,7 @@ async function benchServerModes(): Promise<BenchRow[]> {
   });
 }
 
-/** In an app of its own, since the collector uploads these sessions. Each has a branch, and so a card, to itself. */
+/** In a separate app, since the collector uploads these sessions. Each has its own branch, and so its own card. */
 async function benchWorkspaces(): Promise<BenchRow[]> {
   const server = await startStandIn({ kind: 'desktop' });
   const home = await mkdtemp(join(tmpdir(), 'quorvel-bench-home-'));

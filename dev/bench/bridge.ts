@@ -20,7 +20,7 @@ async function timeOf(call: () => Promise<unknown>, times = CALLS): Promise<numb
   return quantile(taken);
 }
 
-/** Runs a file of this folder as a process of its own, as in life, until it has printed that many lines. */
+/** Runs a file of this folder as a separate process, as in real use, until it has printed that many lines. */
 async function start(file: string, args: string[], lines: number) {
   const child = fork(fileURLToPath(new URL(file, import.meta.url)), args, { stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
   let printed = '';
@@ -51,7 +51,7 @@ export async function benchBridge(): Promise<BenchRow[]> {
     const getTask = () => ask('tools/call', { name: 'get_task', arguments: { task_id: '4' } });
     const direct = await signIn({ url });
 
-    await timeOf(getTask, 1000); // a bridge that has served for a while
+    await timeOf(getTask, 1000); // a bridge that has been running for a while
     const through = await timeOf(getTask);
     const straight = await timeOf(() => direct.get('/scrum/api/tasks/4/detail'));
     const list = await timeOf(() => ask('tools/list', {}), 20);

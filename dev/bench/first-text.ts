@@ -1,4 +1,4 @@
-// How much later a chat's first text reaches the page than it comes out of the same agent tool started bare.
+// How much later the first text of a chat reaches the page than it comes out of the same agent tool without the app.
 import { readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -37,7 +37,7 @@ function timeInApp(page: Page, cli: ToolId): Promise<number> {
   );
 }
 
-/** A tool lives on for a moment after its turn, and would take the processor from the bare one that starts next. */
+/** A tool keeps running for a moment after its turn, and would slow down the one without the app that starts next. */
 async function toolsGone(app: TestApp, chatFolder: string): Promise<void> {
   const folderOf = (pid: number) => readlink(`/proc/${pid}/cwd`).catch(() => '');
   await until('the end of the tool', async () => {
@@ -52,7 +52,7 @@ async function timeBare(cli: ToolId, options: TurnOptions): Promise<number> {
   return firstTextAfter;
 }
 
-/** The bare tool connects to the app's bridge as well, so that both have the same tools to load. */
+/** The tool without the app also connects to the app's bridge, so that both load the same tools. */
 async function bridgeOf(app: TestApp): Promise<TurnOptions['bridge']> {
   const config = JSON.parse(await readFile(join(app.dataDir, 'mcp/quorvel-chat.json'), 'utf8')) as {
     mcpServers: { quorvel: { url: string; headers: { Authorization: string } } };
@@ -79,7 +79,7 @@ export async function benchFirstText(): Promise<BenchRow[]> {
     const cwd = join(app.dataDir, 'chat');
     const rows: BenchRow[] = [];
     for (const cli of TOOLS) {
-      await timeInApp(page, cli); // a tool's first start in a home sets that up
+      await timeInApp(page, cli); // the first start of a tool sets up its home folder
       await toolsGone(app, cwd);
       const { url, token } = await bridgeOf(app);
       const bridge = { url: cli === 'claude' ? url : `${url}?tools=lean`, token };

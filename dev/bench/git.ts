@@ -45,7 +45,7 @@ function timeBare(repo: Checkout, commands: string[][]): number {
     try {
       execFileSync('git', args, { cwd: repo.folder, env, stdio: 'pipe' });
     } catch {
-      // Some are questions, to which a failure is the answer "no".
+      // Some commands only check something, and fail when the answer is "no".
     }
   }
   return performance.now() - from;

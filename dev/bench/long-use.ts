@@ -1,4 +1,4 @@
-// How soon the app stands after months of use, against one that has just been installed.
+// How soon the app is ready after months of use, compared to one that has just been installed.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -20,7 +20,7 @@ import { compare, measure, usable, type Candidate } from './start.js';
 const TABS = 100;
 const SESSIONS = 3000;
 const FILES = 100_000;
-/** What a start still does by then no longer keeps anybody waiting. */
+/** After this time, what a start still does delays nobody. */
 const STARTED_MS = 10_000;
 
 const KINDS = [
@@ -44,10 +44,10 @@ function makeRepository(folder: string): void {
   repository.commit('Start', Object.fromEntries(files) as Record<string, string>);
 }
 
-/** When the first key was answered, had the user pressed it as soon as the projects were there. */
+/** When the first key press would have been answered, had the user pressed the key as soon as the projects were shown. */
 const answered = async (page: Page) => (await usable(page)) + (await timeOfKey(page, 'Control+k', '[role="dialog"]', ''));
 
-/** The longest time for which the page stood still while the app started. */
+/** The longest time for which the page was blocked while the app started. */
 async function longestPause(page: Page): Promise<number> {
   await sleep(STARTED_MS);
   return page.evaluate(async () => {

@@ -1,4 +1,4 @@
-// npm run bench: how fast the parts are that people and agents wait for. Ends with 1 when one of them is too slow.
+// npm run bench: how fast the parts are that people and agents wait for. Exits with 1 when one of them is too slow.
 import { writeFileSync } from 'node:fs';
 import { parseArgs } from 'node:util';
 import { benchAgentBoard } from './agent-board.js';

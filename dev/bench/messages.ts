@@ -1,4 +1,4 @@
-// What a message between page and main process costs, against a word of the browser's own debugging protocol.
+// What a message between the page and the main process costs, compared to one of the browser's own debugging protocol.
 import type { ChromiumWindow } from '../../src/platform/chromium/window.js';
 import { TestPlatform } from '../../e2e/platform.js';
 import { quantile, type BenchRow } from './row.js';

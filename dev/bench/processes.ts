@@ -1,4 +1,4 @@
-// What a program and all its children take of the machine. Only Linux tells; elsewhere every figure is 0.
+// The processor time and memory that a program and all its children use. Only works on Linux; elsewhere every figure is 0.
 import { readdir, readFile } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 

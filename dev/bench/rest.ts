@@ -1,4 +1,4 @@
-// What the states take of the machine in which people leave the app for hours, against the app that has just been started.
+// What the app costs in the states in which people leave it for hours, compared to an app that has just been started.
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -11,14 +11,14 @@ import { reloadWith } from '../stored-values.js';
 import { shareOfCore } from './processes.js';
 import type { BenchRow } from './row.js';
 
-/** By then whatever moves for a while only has come to rest. */
+/** After this time, whatever moves only for a while has stopped. */
 const SETTLE_MS = 30_000;
 const MEASURE_MS = 30_000;
 const LONGER_THAN_THE_BENCH_MS = 600_000;
 
 /**
- * Redraws its last line ten times a second, as an agent tool does while it works. It waits by `read`, since the many starts of
- * `sleep` would take more than what is measured.
+ * Redraws its last line ten times a second, as an agent tool does while it works. It waits with `read`, since starting `sleep` so
+ * often would cost more than what is measured.
  */
 const WORK =
   'exec 3<> <(:)\nwhile :; do for step in "|" "/" "-" "+"; do printf "\\r%s Working" "$step"; read -rt 0.1 -u 3; done; done\n';
@@ -77,7 +77,7 @@ async function startIn(state: State, server: string, app: TestApp): Promise<void
   const page = await app.page('/index.html');
   await page.getByRole('button', { name: /^Alpha/ }).waitFor();
   await STATES[state](page);
-  await app.forgetPages(); // what is connected to the browser keeps it busy
+  await app.forgetPages(); // a connection to the browser keeps it busy
 }
 
 /** For each state the share of a core, in percent, that the app takes in it while nobody touches it. */

@@ -4,7 +4,7 @@ import type { Locator } from 'playwright-core';
 const SPEED = 3000;
 const SECONDS = 3;
 
-/** Frames a second. The page gets to draw one only when the last is on its way to the screen, so none is counted that nobody sees. */
+/** Frames a second. The page can draw a frame only when the last one is on its way to the screen, so every counted frame is seen. */
 export async function scrollingRate(area: Locator): Promise<number> {
   const page = area.page();
   await area.evaluate(element => element.scrollTo({ top: 0 }));

@@ -1,4 +1,4 @@
-// How soon the app stands and what memory it takes, against the browser alone with the same page.
+// How soon the app is ready and how much memory it takes, compared to the browser alone with the same page.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -41,7 +41,7 @@ export async function usable(page: Page): Promise<number> {
   return (await handle.jsonValue()) as number;
 }
 
-/** Starts it, measures, and ends it. `stands` says when it stood; else its first paint counts. */
+/** Starts the candidate, measures it, and ends it. `stands` returns when it was ready; without it, this is its first paint. */
 export async function measure({ dataDir, launch, address }: Candidate, stands?: (page: Page) => Promise<number>) {
   await rm(portFile(dataDir), { force: true });
   const from = Date.now();
@@ -79,7 +79,7 @@ export async function compare(app: Candidate, bare: Candidate, stands?: (page: P
   return { ms: median('ms'), memory: median('memory') };
 }
 
-/** The share of one core, in percent, that it takes while nobody touches it and nothing is attached to it. */
+/** The share of one core, in percent, that it uses while nobody touches it and no debugger is connected. */
 async function atRest({ launch }: Candidate): Promise<number> {
   const child = launch();
   const ended = new Promise(resolve => child.once('exit', resolve));

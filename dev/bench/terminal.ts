@@ -1,4 +1,4 @@
-// A terminal tab against its bare parts: the widget without a program, and the pseudo-terminal without the app.
+// A terminal tab, compared to its parts alone: the widget without a program, and the pseudo-terminal without the app.
 import { readFile, writeFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
@@ -88,7 +88,7 @@ async function timeBareWidget(page: Page): Promise<number> {
 async function timeInterrupt(page: Page): Promise<number> {
   await typeCommand(page, 'yes');
   await page.keyboard.press('Enter');
-  await sleep(1000); // whatever can queue up has done so by now
+  await sleep(1000); // by now, everything that can queue up has done so
   return timeToPrompt(page, 'Control+c');
 }
 

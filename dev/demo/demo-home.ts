@@ -1,4 +1,4 @@
-// The demo's own home folder and environment, in which the app meets nothing of the user's but the screen.
+// The demo's own home folder and environment. Of the user's own, the app gets only the screen.
 import { existsSync } from 'node:fs';
 import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
@@ -24,7 +24,7 @@ async function searchPath(home: string): Promise<string> {
       .find(existsSync);
     if (found) await symlink(found, join(bin, program));
   }
-  // gh asks ssh what a host's name stands for, and ssh finds the user's own configuration whatever HOME says.
+  // gh asks ssh for the address behind a host's name, and ssh reads the user's own configuration whatever HOME is.
   await writeFile(join(bin, 'ssh'), '#!/bin/sh\nexec /usr/bin/ssh -F /dev/null "$@"\n', { mode: 0o755 });
   return [bin, '/usr/bin', '/bin'].join(delimiter);
 }

@@ -13,7 +13,7 @@ export const SAMPLE_FOLDER = 'portal';
 
 export type SampleProject = Awaited<ReturnType<typeof createSampleProject>>;
 
-/** Makes it in `home`, and links it in the app's settings. The app needs `env`. Nothing listens on `url` yet. */
+/** Creates the repository in `home`, and links it in the app's settings. The app needs `env`. Nothing listens on `url` yet. */
 export async function createSampleProject({ home, dataDir, port }: { home: string; dataDir: string; port?: number }) {
   const hub = await startGitHub(join(home, '.github'));
   const origin = await hub.addRepository('acme/portal');

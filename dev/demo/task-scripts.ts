@@ -20,7 +20,7 @@ interface Change {
 
 export const FOUND_BUG = 'Download as PDF does nothing';
 
-/** The sample tasks and defects that the script can really do, by their titles. */
+/** The sample tasks and defects that the scripts can really solve, by title. */
 const KNOWN_CHANGES: Record<string, Change> = {
   'Totals are off by a cent with three tax rates': {
     file: 'invoice.js',
@@ -136,7 +136,7 @@ const followBrief =
     return [...reading, ...scriptFor(brief)({ key, title, id }, results.join('\n'), site)];
   };
 
-/** The request spells its arguments out, as in: task_id "4", state "ready_for_qa". */
+/** The request has its arguments written out, as in: task_id "4", state "ready_for_qa". */
 const handOff: Script = ({ prompt }) => {
   const named = [...prompt.matchAll(/(\w+) "([^"]*)"/g)].map(([, name, value]) => [name!, value!] as const);
   const texts = { summary: 'Changed the sample page and opened it in the preview.', next_step: 'Try the page in the preview.' };

@@ -4,7 +4,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { devNull } from 'node:os';
 import { dirname, join } from 'node:path';
 
-/** Git as on a new machine whose user has a name: this machine's own configuration plays no part. */
+/** Git as on a new computer whose user has a name. This computer's own configuration is ignored. */
 export const PLAIN_GIT = {
   GIT_CONFIG_GLOBAL: devNull,
   GIT_CONFIG_NOSYSTEM: '1',
@@ -17,7 +17,7 @@ export const PLAIN_GIT = {
 
 export type Checkout = ReturnType<typeof checkoutAt>;
 
-/** `env` is that of the GitHub stand-in, where the checkout has its origin there. */
+/** If the checkout has its origin on the GitHub stand-in, `env` is that of the stand-in. */
 export function checkoutAt(folder: string, env: Record<string, string> = {}) {
   const environment = { PATH: process.env['PATH'], ...PLAIN_GIT, ...env };
   const git = (...args: string[]): string =>
@@ -35,7 +35,7 @@ export function checkoutAt(folder: string, env: Record<string, string> = {}) {
     git,
     write,
     read: (path: string): string => readFileSync(join(folder, path), 'utf8'),
-    /** Writes the files, commits all that has changed, and answers the commit's hash. */
+    /** Writes the files, commits all changes, and returns the commit's hash. */
     commit(message: string, files: Record<string, string | Uint8Array> = {}): string {
       write(files);
       git('add', '-A');

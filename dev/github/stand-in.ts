@@ -1,4 +1,4 @@
-// A GitHub on this machine alone, for the real gh and the real git.
+// A GitHub that only this computer can reach, for the real gh and the real git.
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage } from 'node:http';
 import { join } from 'node:path';
@@ -8,7 +8,7 @@ import { createOperations, type Variables } from './operations.js';
 import { Repository } from './repository.js';
 
 export interface GitHub {
-  /** With these variables, gh and git take the stand-in for github.com. */
+  /** With these variables, gh and git use the stand-in as github.com. */
   env: Record<string, string>;
   /** The names of the operations that were asked for, in order. */
   calls: string[];
@@ -58,7 +58,7 @@ export async function startGitHub(folder: string): Promise<GitHub> {
   const server = createServer((message, response) => {
     answer(message).then(
       ([status, body]) => response.writeHead(status, HEADERS).end(JSON.stringify(body)),
-      () => response.destroy(), // the request broke off on its way
+      () => response.destroy(), // the request was interrupted
     );
   });
   await rm(socket, { force: true });
@@ -68,10 +68,10 @@ export async function startGitHub(folder: string): Promise<GitHub> {
     env: {
       GH_CONFIG_DIR: config,
       GH_HOST: '',
-      GH_TOKEN: '', // the user's own would come before ours
+      GH_TOKEN: '', // otherwise the user's own token would be used
       GITHUB_TOKEN: '',
       GH_NO_UPDATE_NOTIFIER: '1',
-      // In place of ssh, which gets the host and a command for it. A rewritten address would show in `git remote get-url`.
+      // Used in place of ssh, with the host and a command as arguments. A rewritten address would show in `git remote get-url`.
       GIT_SSH_COMMAND: `sh -c 'cd "$STAND_IN_REPOSITORIES" && eval "git \${2#git-}"' ssh`,
       GIT_SSH_VARIANT: 'simple',
       STAND_IN_REPOSITORIES: root,

@@ -9,7 +9,7 @@ import { pipeline } from 'node:stream/promises';
 import { FEED_CONFIG_FILE, feedConfigText, THIS_SYSTEM, type FeedConfig } from '../../src/main/updates/feed.js';
 import { run } from '../../src/system/run.js';
 
-/** The first start unpacks, beside the builds of earlier versions; those go unless somebody is running them. */
+/** The first start unpacks the archive beside the builds of earlier versions, and deletes those that nobody is running. */
 const head = (name: string, id: string) => `#!/bin/sh
 # Quorvel ${name}
 file=$(readlink -f "$0")
@@ -39,13 +39,13 @@ interface Lock {
   packages: Record<string, { dev?: boolean }>;
 }
 
-/** Packages inside others come with them. */
+/** The packages inside others are copied with them. */
 function productionPackages(root: string): string[] {
   const { packages } = JSON.parse(readFileSync(join(root, 'node_modules/.package-lock.json'), 'utf8')) as Lock;
   return Object.keys(packages).filter(path => !packages[path]!.dev && path.lastIndexOf('node_modules/') === 0);
 }
 
-/** Answers the path of the file, which says in its second line which build it is. */
+/** Returns the path of the file. Its second line names the build. */
 export async function buildPackage(options: {
   root: string;
   folder: string;

@@ -1,11 +1,11 @@
-// Signs builds, and writes the feed that tells installed ones of them.
+// Signs builds, and writes the feed from which installed ones learn of them.
 import { createHash, createPrivateKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { feedText } from '../../src/main/updates/feed.js';
 
-/** The private key of the file that QV_SIGNING_KEY names. Without that setting, the user's own, made when there is none. */
+/** The private key of the file that QV_SIGNING_KEY names, or else the user's own, which is created if there is none. */
 export function openSigningKey(): KeyObject {
   const file = process.env['QV_SIGNING_KEY'] || join(homedir(), '.config/quorvel-signing-key.pem');
   if (!process.env['QV_SIGNING_KEY'] && !existsSync(file)) {
@@ -19,7 +19,7 @@ export function openSigningKey(): KeyObject {
   return key;
 }
 
-/** Writes the feed beside the build and answers its path. Both go into the folder that the build's update settings name. */
+/** Writes the feed beside the build and returns its path. Both belong into the folder that the build's update settings name. */
 export function writeFeed(build: string, notes: string, key: KeyObject): string {
   const bytes = readFileSync(build);
   const [, version, system] = /^#!.*\n# Quorvel (\S+) (\S+)\n/.exec(bytes.toString('latin1', 0, 200)) ?? [];
