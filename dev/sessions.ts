@@ -1,4 +1,4 @@
-// Cookie stores for plain Node: the app's own, without a browser beside them.
+// Cookie stores for plain Node. They are the app's own, but have no browser.
 import { join } from 'node:path';
 import { openSettings } from '../src/main/settings.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION, persistSessionCookie } from '../src/main/servers/cookie-stores.js';
@@ -6,7 +6,7 @@ import type { Downloads } from '../src/platform/chromium/downloads.js';
 import { ChromiumSessions, type ChromiumSession } from '../src/platform/chromium/sessions.js';
 import type { ConnectionOwner } from '../src/main/servers/connection-owner.js';
 
-/** For parts that are tried without a change of person. */
+/** For tests in which the signed-in person never changes. */
 export const SAME_OWNER: Pick<ConnectionOwner, 'hear' | 'confirm' | 'forThisSignIn'> = {
   hear: request => request(),
   confirm: async () => true,
@@ -32,7 +32,7 @@ export async function signIn(session: ChromiumSession, server: string, email = '
   await session.flush();
 }
 
-/** A data folder in which the app finds itself signed in, to v4 production too when it is given. */
+/** Creates a data folder with which the app starts signed in, and to v4 production too if `live` is given. */
 export async function prepareSignedIn(dataDir: string, server: string, live?: string): Promise<void> {
   const sessions = await openSessions(dataDir);
   await signIn(sessions.get(SESSION_PARTITION), server);

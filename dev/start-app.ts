@@ -4,7 +4,7 @@ import { OPEN_TO_PAGES } from './pages.js';
 
 const PROGRAM = fileURLToPath(new URL('../app/main/index.js', import.meta.url));
 
-/** Without a display the app runs all the same, in windows that nobody sees. */
+/** Without a display the app still runs, in windows that nobody sees. */
 export const hasDisplay = process.platform !== 'linux' || Boolean(process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY']);
 
 /** The scripted model is also a proxy, and the HTTP client warns that its support for proxies is experimental. */
@@ -13,7 +13,7 @@ const SWITCHES = ['--no-desktop-entry', '--no-keyring', ...(hasDisplay ? [] : ['
 
 /**
  * Starts the built app, which leaves the desktop's menus and keyring alone. `env` is its whole environment.
- * Of its output only errors are shown, unless `stdio` says otherwise.
+ * Only errors of its output are shown, unless `stdio` says otherwise.
  */
 export const launchApp = (
   dataDir: string,
@@ -31,6 +31,6 @@ export const cleanEnvironment = (home: string): NodeJS.ProcessEnv => ({
   PATH: '/usr/bin:/bin',
 });
 
-/** The same as `launchApp`, open to `AppPages`, and so to every account of this machine: only for measuring and for pictures. */
+/** Like `launchApp`, but `AppPages` can connect to it, and so can every account of this computer. Only for measuring and for pictures. */
 export const startApp: typeof launchApp = (dataDir, env = process.env, stdio) =>
   launchApp(dataDir, { ...env, QV_BROWSER_ARGS: `${env['QV_BROWSER_ARGS'] ?? ''} ${OPEN_TO_PAGES}` }, stdio);

@@ -6,10 +6,10 @@ import { afterAll } from 'vitest';
 const all = realpathSync(mkdtempSync(join(tmpdir(), 'quorvel-test-')));
 afterAll(() => rmSync(all, { recursive: true, force: true }));
 
-/** An empty folder, which goes when the tests of the file that imports this have ended. */
+/** An empty folder, which is deleted after the tests of the file that imports this. */
 export const newFolder = (): string => mkdtempSync(join(all, 'folder-'));
 
-/** Writes each text, or any other value as JSON, to its path in the folder. Answers the folder. */
+/** Writes each text, or any other value as JSON, to its path in the folder. Returns the folder. */
 export function writeFiles(folder: string, files: Record<string, unknown>): string {
   for (const [path, content] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, path)), { recursive: true });

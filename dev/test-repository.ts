@@ -1,4 +1,4 @@
-// Repositories for tests. They go, like the GitHub stand-in, when the test or its file has ended.
+// Repositories for tests. They are deleted when the test or its file has ended, and so is the GitHub stand-in.
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
@@ -6,25 +6,25 @@ import { PLAIN_GIT, checkoutAt, type Checkout } from './github/checkout.js';
 import { startGitHub } from './github/stand-in.js';
 import { newFolder } from './test-folder.js';
 
-/** For the git and gh that the code under test starts in this process. */
+/** For the git and gh that the tested code starts in this process. */
 function useEnvironment(env: Record<string, string>): void {
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
   onTestFinished(() => void vi.unstubAllEnvs());
 }
 
-/** A repository "shop" without origin, with these files in one commit on main; without files it has no commit. */
+/** A repository "shop" without origin. `files` are in one commit on main; without them there is no commit. */
 export function localRepository(files?: Record<string, string>): Checkout {
   useEnvironment(PLAIN_GIT);
   const parent = newFolder();
   checkoutAt(parent).git('init', '--quiet', '--initial-branch=main', 'shop');
   const repo = checkoutAt(join(parent, 'shop'));
-  // Each commit would start a second git that looks for something to tidy up.
+  // Otherwise each commit starts a second git that cleans up.
   appendFileSync(join(repo.folder, '.git/config'), '[maintenance]\nauto = false\n');
   if (files) repo.commit('Start', files);
   return repo;
 }
 
-/** A clone "shop" of acme/shop on the GitHub stand-in, with these files pushed to main. Give `env` to an app that is to use it. */
+/** A clone "shop" of acme/shop on the GitHub stand-in, with these files pushed to main. An app that uses it needs `env`. */
 export async function githubRepository(files: Record<string, string> = { 'README.md': '# Shop\n' }) {
   const hub = await startGitHub(newFolder());
   onTestFinished(hub.close);
@@ -32,7 +32,7 @@ export async function githubRepository(files: Record<string, string> = { 'README
   useEnvironment(env);
   const origin = await hub.addRepository('acme/shop');
 
-  /** Another clone, as a colleague has it. */
+  /** Another clone, such as a colleague's. */
   function clone(): Checkout {
     const parent = newFolder();
     checkoutAt(parent, env).git('clone', '--quiet', origin.url, 'shop');

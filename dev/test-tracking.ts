@@ -1,4 +1,4 @@
-// A home folder with the files of agent tools, and the collector on it: its engine alone, or whole with the stand-in server.
+// A home folder with the files of agent tools, and the collector that reads it: its engine alone, or all of it with a server.
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
@@ -40,9 +40,9 @@ export function toolHome(home = newFolder()) {
     home,
     machine: { env: {}, home, platform: process.platform },
     append,
-    /** Adds to a transcript of Claude Code, and answers its path. */
+    /** Adds to a transcript of Claude Code, and returns its path. */
     claude: (id: string, ...records: object[]) => append(`.claude/projects/shop/${id}.jsonl`, jsonLines(...records)),
-    /** Stays open, as its tool would keep it. */
+    /** The database stays open, as its tool would keep it. */
     database(path: string, sql: string) {
       const database = new DatabaseSync(append(path, ''));
       onTestFinished(() => database.close());
@@ -52,7 +52,7 @@ export function toolHome(home = newFolder()) {
   };
 }
 
-/** Engines that follow each other on one state file. Unless `send` says otherwise, every batch is accepted into `sent`. */
+/** Engines that use the same state file, one after the other. Unless `send` is given, every batch is accepted and added to `sent`. */
 export function trackedHome(options: Partial<EngineOptions> = {}) {
   const tools = toolHome();
   const sent: IngestBatch[] = [];
@@ -65,7 +65,7 @@ export function trackedHome(options: Partial<EngineOptions> = {}) {
   return { ...tools, sent, statePath, restart, engine: restart() };
 }
 
-/** The whole collector, signed in at a server, with the real requests and at a quicker pace. */
+/** The whole collector, signed in to a server, with real requests but shorter intervals. */
 export async function signedInCollector(server: string, home: string, options: Partial<CollectorOptions> = {}) {
   const dataDir = newFolder();
   await prepareSignedIn(dataDir, server);

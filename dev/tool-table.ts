@@ -1,10 +1,10 @@
-// For tests of the bridge's tools: an agent with one project server behind it.
+// For tests of the bridge's tools: an agent and one project server.
 import { rm } from 'node:fs/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { connectAgent, openBridge } from './bridge.js';
 import { startStandIn, type StandIn } from './server/stand-in.js';
 
-/** What a tool call did: the requests that reached the desktop server, and its answer or the sentence of its failure. */
+/** What a tool call did: the requests that reached the desktop server, and its answer or its error. */
 interface Outcome {
   /** Such as 'PATCH /scrum/api/tasks/4/title {"title":"New"}'. */
   sent: string[];
@@ -23,7 +23,7 @@ async function start() {
     server,
     bridge,
     settings,
-    /** The call meets the server as it starts, but for what `prepare` does. */
+    /** The server has its start data, changed only by `prepare`. */
     async run(tool: string, args: Record<string, unknown>, prepare?: (server: StandIn) => void): Promise<Outcome> {
       server.reset();
       prepare?.(server);

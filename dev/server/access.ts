@@ -6,11 +6,11 @@ import type { WikiPage } from './data/wiki.js';
 import type { Id, Space } from './records.js';
 import type { World } from './world.js';
 
-// Who sees and changes what. Every family asks here, so that a right holds in all of them.
+// Who may see and change what. All families check it here, so that a right applies to all of them.
 
 type Who = Pick<Call, 'person' | 'world'>;
 
-/** An admin sees every project, everybody else those whose team they are in. */
+/** An admin sees every project, everybody else only those whose team they are in. */
 export const seesProject = ({ person }: Pick<Who, 'person'>, project: Project) =>
   person.admin || project.team.some(member => member.id === person.id);
 
@@ -58,22 +58,22 @@ export function taskByRef(who: Who, ref: string): Task | undefined {
   return project && seesProject(who, project) ? task : undefined;
 }
 
-/** The same, or a refusal. */
+/** The same, but a missing task is refused. */
 export function needTask(who: Who, ref: string): Task {
   const task = taskByRef(who, ref);
   if (!task) throw new Refusal(404, 'Task not found.');
   return task;
 }
 
-/** Finds a task by its key or unique id. A mere number, as in the name of a branch, does not name a task. */
+/** Finds a task by its key or unique id. A number alone, as in the name of a branch, does not name a task. */
 export const taskByName = (who: Who, name: string) => (/^\d+$/.test(name) ? undefined : taskByRef(who, name));
 
-/** What only admins of the company may do. `action` names the missing right. */
+/** For what only admins of the company may do. `action` names the missing right. */
 export function needAdmin({ person }: Pick<Who, 'person'>, action: string): void {
   if (!person.admin) throw new Refusal(403, 'FORBIDDEN', action);
 }
 
-/** A book of a project is for those who see the project, any other one for everybody but clients. */
+/** The book of a project is for those who see the project, any other book for everybody except clients. */
 export function seesBook(who: Who, { project_id }: Space): boolean {
   const project = who.world.projects.get(project_id);
   return project ? seesProject(who, project) : !who.person.client;
@@ -87,7 +87,7 @@ export function pageFor(who: Who, id: Id): WikiPage {
   return page;
 }
 
-/** Clients read and comment only. */
+/** Clients may only read and comment. */
 export const editsPages = ({ person }: Pick<Who, 'person'>) => !person.client;
 
 export function editablePage(who: Who, id: Id): WikiPage {

@@ -20,7 +20,7 @@ import { ann, bo, cy, server } from './test-server.js';
 
 const API = '/agent-board/api';
 
-/** What somebody's machine calls, with a token of its own. */
+/** Calls as somebody's computer does, with a token of its own. */
 async function machine(owner: Client) {
   const { data } = await owner.post<{ token: string }>(`${API}/device-tokens`, { name: 'desk (Quorvel Desktop)' });
   const headers = { authorization: `Bearer ${data.token}`, 'content-type': 'application/json' };
@@ -82,13 +82,13 @@ describe('an uploaded session', () => {
     [{ task_ref: 'qd-task-5' }, 'ALP-5'],
     [{ project_ref: 'p-alpha' }, 'project'],
     [{}, 'outside'],
-    // Names of branches look like keys too.
+    // The names of some branches look like keys too.
     [{ task_ref: 'UTF-8' }, 'outside'],
     [{ task_ref: '4' }, 'outside'],
   ])('with %j lies on the board under %s', async (refs, place) => {
     expect(await (await machine(ann)).upload([refs])).toBe(200);
     expect(places(await boardOf(ann))).toEqual({ one: place });
-    // Nobody else sees what belongs to no project.
+    // A session without a project is seen only by its owner.
     expect(places(await boardOf(bo))).toEqual(place === 'outside' ? {} : { one: place });
     expect(places(await boardOf(bo, 'scope=mine&days=7'))).toEqual({});
   });

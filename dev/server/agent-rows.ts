@@ -6,11 +6,11 @@ import type { Task } from './data/tasks.js';
 import type { AgentProfile, BoardSession, Id, Iso, ItemRef, Spinoff } from './records.js';
 import type { World } from './world.js';
 
-/** A session with its subagents. What they use counts as its own; the time it waits for them is its own anyway. */
+/** A session with its subagents. What they use is added to it, but not their time, during which it waits anyway. */
 export interface Run {
   session: AgentSession;
   subagents: AgentSession[];
-  /** The last sign of life. */
+  /** When it was last active. */
   at: Iso;
 }
 
@@ -37,7 +37,7 @@ export const ownTokens = (session: AgentSession) => sumOf(COUNTERS, name => sess
 
 export const tokensOf = (run: Run) => sumOf(allOf(run), ownTokens);
 
-/** In dollars, without the dust of adding fractions. */
+/** In dollars, without the rounding errors of the sum. */
 export const costOf = (runs: Run[]) => Number(sumOf(runs.flatMap(allOf), session => session.cost_usd ?? 0).toFixed(6));
 
 export function sessionRow(world: World, run: Run): BoardSession {
@@ -90,7 +90,7 @@ export function profileRow(person: Account, { user_id, ...profile }: Profile): A
   return { ...profile, can_edit: person.admin || user_id === person.id };
 }
 
-/** The agent that a task is given to. One that has been removed holds no task any more. */
+/** The agent that the task is assigned to. An agent that was removed no longer has tasks. */
 export function assignedProfile(world: World, task: Task): Profile | undefined {
   const profile = world.profiles.get(task.agent_profile_id);
   return profile?.is_active ? profile : undefined;

@@ -1,4 +1,4 @@
-// A stand-in of each project server for all tests of the file that imports this, as it starts for each of them.
+// Stand-ins of both project servers for the tests of the file that imports this. Each test starts with fresh ones.
 import { afterAll, beforeAll, beforeEach } from 'vitest';
 import { startStandIn, type StandIn } from './stand-in.js';
 

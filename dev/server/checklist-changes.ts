@@ -4,7 +4,7 @@ import type { ChecklistGroup, Task } from './data/tasks.js';
 import type { Id } from './records.js';
 import type { World } from './world.js';
 
-/** Whose checklist it is. */
+/** The work item that a checklist belongs to. */
 export type Owner = Pick<ChecklistGroup, 'work_item_type' | 'work_item_id'>;
 
 export const groupsOf = ({ checklistGroups }: World, { work_item_type, work_item_id }: Owner) =>
@@ -17,7 +17,7 @@ export function addCatalogueGroup(world: World, owner: Owner, groupId: Id, kind:
   return world.checklistGroups.add({ ...owner, checklist_group_id: id, name, required });
 }
 
-/** Copies the items of a template, into the group that the work item has already if there is one. */
+/** Copies the items of a template into its group, which is added if the work item does not have it. */
 export function copyTemplate(world: World, owner: Owner, { groupId, items }: StoredTemplate, kind: string): void {
   const group =
     groupsOf(world, owner).find(item => item.checklist_group_id === groupId) ?? addCatalogueGroup(world, owner, groupId, kind);

@@ -11,13 +11,13 @@ test('a task has one checklist, on its own page and here', async () => {
   const item = added.data.frameworkGroups[0]?.items.at(-1);
   expect(item).toMatchObject({ label: 'Ask Cy', is_checked: 0 });
   await act('edit-work-item-checklist-item', { item_id: item?.id, label: 'Ask Bo' });
-  // Sets the mark, and does not flip it.
+  // This sets the mark and does not flip it.
   for (let times = 0; times < 2; times += 1) await act('toggle-work-item-checklist-item', { item_id: item?.id, is_checked: 1 });
   const { data } = await ann.get<TaskDetail>('/scrum/api/tasks/4/detail');
   expect(data.checklist).toMatchObject({ total: 4, done: 2 });
   expect(data.checklist?.groups[0]?.items.at(-1)).toMatchObject({ label: 'Ask Bo', is_completed: true });
   await act('delete-work-item-checklist-item', { item_id: item?.id });
-  // An epic or a story is a task by another name.
+  // Epics and stories are tasks too.
   const same = await act('fetch-work-item-checklist', { work_item_type: 'story', work_item_id: 4 });
   expect(same.data.frameworkGroups).toMatchObject([{ work_item_group_id: 1, done: 1, total: 3 }]);
 });

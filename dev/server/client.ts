@@ -1,6 +1,6 @@
 import type { StandIn } from './stand-in.js';
 
-/** The answer to a call: the content of `data`, or of a flat answer all fields. */
+/** The answer to a call: the content of `data`, or all fields of a flat answer. */
 interface Answer<T> {
   status: number;
   data: T;

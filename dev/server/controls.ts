@@ -6,29 +6,29 @@ import { growers, type Growth } from './grow.js';
 import type { Id, Iso } from './records.js';
 import type { World } from './world.js';
 
-/** How a test steers a running server, from inside as functions and from outside as POST /_test/<name>. */
+/** How a test controls a running server: with functions in the same process, or with POST /_test/<name>. */
 export interface Controls {
-  /** The call is answered later, with `after` as things stood when it came; other calls go on. */
+  /** The call is answered later, while other calls go on. With `after`, the answer has the state of when the call came. */
   delay(rule: Rule, ms: number): void;
   fail(rule: Rule, how: Failure): void;
-  /** This answer instead of the normal one. */
+  /** Replaces the normal answer. */
   reply(rule: Rule, status: number, json: unknown): void;
   /** Writes to these tasks fail with this error. */
   refuse(taskIds: Id[], error: string): void;
-  /** No more delays and failures; the data stays. */
+  /** Ends all delays and failures. The data stays. */
   clearRules(): void;
   /** All requests since the start or the last clearLog, in order. */
   log(): Logged[];
   clearLog(): void;
   counts(rule?: Rule): Counts;
   clock(change: { set?: Iso; advance?: number; freeze?: boolean }): void;
-  /** The next call of a session goes to /login. */
+  /** The next call of each session is redirected to /login. */
   endSessions(): void;
   /** The next call with a device token gets 401. */
   revokeTokens(): void;
   /** Adds made-up records until there are that many. */
   grow(what: Growth, size: number): void;
-  /** Start data, no rules, an empty log and the real time. Who is signed in stays so. */
+  /** Start data, no rules, an empty log and the real time. Everybody stays signed in. */
   reset(): void;
 }
 
@@ -53,7 +53,7 @@ export const createControls = ({ clock, log, rules, sessions, world, restart }: 
   clearLog: () => log.clear(),
   counts: rule => log.counts(rule),
   clock({ set, advance, freeze }) {
-    // A clock that stands still is set exactly.
+    // A stopped clock is set exactly.
     if (freeze !== undefined) clock.freeze(freeze);
     if (set !== undefined) clock.set(set);
     if (advance !== undefined) clock.advance(advance);

@@ -14,7 +14,7 @@ const PROJECT = 11;
 const TASK = 4;
 const EPIC_TASK = 1;
 
-/** Big data: each adds records until there are `size` of them. A family adds its own lines. */
+/** Each entry adds records until there are `size` of them. */
 const table = {
   /** In project 11; three of ten are Ann's. */
   tasks(world, size, clock) {

@@ -94,7 +94,7 @@ test('the sample holds many tasks for people to look at, beside the small start 
       const lost = [];
       for (const task of demo.world.tasks) {
         const { data } = await client.get<TaskDetail>(`/scrum/api/tasks/${task.id}/detail`);
-        // A type, a status, a sprint or an epic that does not exist would leave a hole on the screen.
+        // A type, status, sprint or epic that does not exist would show as a gap on the screen.
         const sprint = task.milestone_id === null || demo.world.sprints.get(task.milestone_id)?.project_id === task.project_id;
         if (data.id !== task.id || !sprint) lost.push(task.title);
       }

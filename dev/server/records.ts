@@ -1,4 +1,4 @@
-// The records that the project servers send and take, field by field as callers know them.
+// The records that the project servers send and accept, with the field names that callers see.
 
 export type Id = number; // numeric; the same numbers occur on both servers
 export type Uid = string; // unique id: letters, digits, hyphens, never digits only; not shared by the servers

@@ -17,9 +17,9 @@ export interface StandInOptions {
   kind: Kind;
   /** Missing: any free one. */
   port?: number;
-  /** Many more tasks, for people to look at. Tests go by the small start data. */
+  /** Adds many more tasks, for people to look at. Tests need the small start data. */
   sample?: boolean;
-  /** The real time, which the clock control starts from. */
+  /** The real time, from which the server's clock starts. */
   now?: () => number;
 }
 
@@ -32,7 +32,7 @@ export interface StandIn extends Controls {
   close(): Promise<void>;
 }
 
-/** Starts one of the two project servers on this machine alone, with data, sessions and rules of its own. */
+/** Starts one of the two project servers, with its own data, sessions and rules. Only this computer can reach it. */
 export async function startStandIn({ kind, port = 0, sample = false, now }: StandInOptions): Promise<StandIn> {
   const clock = new Clock(now);
   const sessions = new Sessions(clock);
@@ -65,14 +65,14 @@ export async function startStandIn({ kind, port = 0, sample = false, now }: Stan
     if (reply) send(response, reply);
   }
 
-  // Clients close idle connections. If the server did so too, a busy machine could lose a request that was on its way.
+  // Clients close idle connections. If the server did so too, a busy computer could lose a request.
   const server = createServer({ keepAliveTimeout: 0 }, (message, response) => {
-    // Only a request that breaks off on its way gets here; there is nobody left to answer.
+    // Only a request that was interrupted gets here, so there is nobody to answer.
     serve(message, response).catch(() => response.destroy());
   });
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, '127.0.0.1', resolve));
 
-  // Cookies ignore the port, so the two servers go by different names: one cookie store can then hold both sessions.
+  // Cookies ignore the port, so the two servers have different host names. That way one cookie store can hold both sessions.
   const host = kind === 'desktop' ? '127.0.0.1' : 'localhost';
   return {
     ...controls,

@@ -5,7 +5,7 @@ import type { Id, Iso } from './records.js';
 import { withChildren } from './task-rows.js';
 import type { World } from './world.js';
 
-/** Far from the numbers that tasks have within their projects, so that a task's id and its number are never the same. */
+/** Far from the numbers that tasks have within their projects, so that the two can never be confused. */
 const FIRST_NEW_ID = 1001;
 
 /** A task with the next numbers of the server and of its project, not yet among the others. */
@@ -19,19 +19,19 @@ export function newTask(
   return { ...blankTask(created), id, uniq_id: uid(world.kind, 'task', id), case_no, ...fields };
 }
 
-/** A number is never given twice: the key of a deleted task must not lead to another one. */
+/** No number is used twice: the key of a deleted task must not lead to another one. */
 function lastCase({ tasks, deletedCases }: World, project: Id): number {
   const last = tasks.where(task => task.project_id === project).at(-1)?.case_no ?? 0;
   return Math.max(last, deletedCases.get(project) ?? 0);
 }
 
-/** Marks a change: the time of the task, and a line among its activities. */
+/** Records a change: in the task's time and in its activities. */
 export function touch({ world, person, clock }: Call, task: Task, action: string): void {
   task.updated = clock.iso();
   world.activities.add({ task_id: task.id, user_id: person.id, action, at: task.updated });
 }
 
-/** Removes a task with all that hangs on it, and the places where others name it. */
+/** Deletes a task with everything that belongs to it, and all references to it. */
 export function removeTask(world: World, task: Task): void {
   const items = withChildren(world, task);
   const gone = new Set<Id | null>(items.map(item => item.id));
@@ -41,7 +41,7 @@ export function removeTask(world: World, task: Task): void {
   for (const table of [comments, files, activities, spinoffs, defectLinks, timeLogs]) {
     for (const row of table.where(item => gone.has(item.task_id))) table.remove(row.id);
   }
-  // The work was done all the same: it stays on the board, under the project.
+  // The work was done nevertheless, so it stays on the board, under the project.
   for (const session of world.agentSessions) if (gone.has(session.task_id)) session.task_id = null;
   world.links.removeWhere(link => gone.has(link.task_id) || gone.has(link.target_id));
   world.wiki.links.removeWhere(link => link.target_type === 'task' && gone.has(link.target_id));

@@ -41,7 +41,7 @@ export function taskRow(world: World, task: Task): TaskRow {
   };
 }
 
-/** A task as another one names it. */
+/** The fields by which another record refers to a task. */
 export const taskRef = ({ id, uniq_id, case_no, title }: Task) => ({ task_id: id, uniq_id, case_no, title });
 
 export function taskDetail(world: World, task: Task): TaskDetail {
@@ -117,7 +117,7 @@ function fileRow(world: World, { id, task_id, name, bytes, created, user_id, com
   };
 }
 
-/** Nothing for a task that never had a checklist. */
+/** Undefined for a task that never had a checklist. */
 export function checklistOf(world: World, task: Task): Checklist | undefined {
   const groups = world.checklistGroups
     .where(group => group.work_item_type === 'task' && group.work_item_id === task.id)

@@ -24,7 +24,7 @@ describe('one task', () => {
     expect(await ann.get('/scrum/api/tasks/99/detail')).toMatchObject({ status: 404, error: 'Task not found.' });
   });
 
-  // What is written in one spelling is read back in another.
+  // A value that is written in one form is read in another.
   test.each<[path: string, body: object, changed: Partial<TaskDetail>]>([
     ['title', { title: 'Mend login' }, { title: 'Mend login' }],
     ['description', { description: '<p>x</p>', description_format: 'html' }, { message: '<p>x</p>' }],
@@ -197,7 +197,7 @@ describe('many tasks', () => {
   test('subtasks follow their parent into a sprint and out of the project', async () => {
     await ann.patch('/scrum/api/tasks/sprint', { task_ids: [3], milestone_id: 22 });
     expect((await detail(5)).milestone_id).toBe(22);
-    // 4 goes with 3: that it is gone by its turn is no failure.
+    // Task 4 is deleted with 3. That it is missing afterwards is no failure.
     expect((await ann.post('/scrum/api/tasks/bulk-delete', { task_ids: [3, 4, 6, 8] })).data).toEqual({});
     expect([...server.world.tasks].map(task => task.id)).toEqual([1, 2, 7]);
     expect([server.world.comments.size, server.world.files.size, server.world.checklistItems.size]).toEqual([0, 0, 0]);

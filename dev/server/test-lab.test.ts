@@ -6,7 +6,7 @@ import { startStandIn, type StandIn } from './stand-in.js';
 let server: StandIn;
 let ann: Client;
 beforeAll(async () => {
-  // The server that has the fewer calls.
+  // The server with fewer calls.
   server = await startStandIn({ kind: 'v4' });
   ann = await signIn(server);
 });

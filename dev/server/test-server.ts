@@ -1,5 +1,5 @@
-// The desktop server for all tests of the file that imports this, as it starts for each of them, and three people who are
-// signed in: an admin, a developer and a client.
+// The desktop server for the tests of the file that imports this, fresh for each test, and three people who are signed in: an
+// admin, a developer and a client.
 import { afterAll, beforeAll, beforeEach } from 'vitest';
 import { signIn, type Client } from './client.js';
 import { startStandIn, type StandIn } from './stand-in.js';

@@ -7,12 +7,12 @@ import { mentioned } from './wiki-text.js';
 import { WikiTree } from './wiki-tree.js';
 import type { World } from './world.js';
 
-/** Changes the text of a page: a new version, and a notice for everybody who watches it. */
+/** Changes the text of a page. This adds a version, and a notice for everybody who watches the page. */
 export function changePage(call: Call, page: WikiPage, change: { title?: string; content?: string }, note = ''): void {
   const { world, person, clock } = call;
   Object.assign(page, change);
   page.editor_id = person.id;
-  // Two changes within a millisecond would otherwise not tell each other apart.
+  // Otherwise two changes within one millisecond could not be told apart.
   page.modified = isoOf(Math.max(clock.now(), Date.parse(page.modified) + 1));
   world.wiki.revisions.add({
     document_id: page.id,
@@ -26,10 +26,10 @@ export function changePage(call: Call, page: WikiPage, change: { title?: string;
   for (const id of watchersOf(call, page)) if (id !== person.id) notify(call, id, 'edit', page, title => `${title} was edited`);
 }
 
-/** Somebody who does something at a certain time. */
+/** Who does something, and when. */
 type Actor = Pick<Call, 'world' | 'person' | 'clock'>;
 
-/** Tells somebody about a page, if they can open it. The summary names the page in double quotes. */
+/** Adds a notice about a page for somebody who can open it. The summary has the page's name in double quotes. */
 function notify({ world, person, clock }: Actor, user_id: Id, type: string, page: WikiPage, summary: (title: string) => string) {
   const reader = world.people.get(user_id);
   if (!reader || !seesPage({ world, person: reader }, page)) return;
@@ -66,7 +66,7 @@ export function addAction(
 
 export const lastReview = ({ wiki }: World, page: WikiPage) => wiki.reviews.where(step => step.document_id === page.id).at(-1);
 
-/** Asks for a review, or decides one. Whoever has to go on is told. */
+/** Requests a review, or decides one. The person who has to act next gets a notice. */
 export function addReview(actor: Actor, page: WikiPage, step: Pick<ReviewStep, 'action' | 'reviewer_id' | 'note'>): void {
   const { world, person, clock } = actor;
   const next = step.action === 'submit' ? step.reviewer_id : (lastReview(world, page)?.user_id ?? page.author_id);

@@ -1,10 +1,10 @@
 import type { Html, Id } from './records.js';
 
-// What the server reads out of the HTML of a page or a comment.
+// Reads the HTML of pages and comments.
 
 const ENTITIES: Record<string, string> = { nbsp: ' ', lt: '<', gt: '>', quot: '"', '#39': "'", amp: '&' };
 
-/** The words of a page, one block a line: what a search goes through. */
+/** The text of a page, one line per block, for searches. */
 export const plainText = (html: Html) =>
   html
     .replaceAll(/<br\s*\/?>|<\/(p|li|div|h\d|tr|pre|td|th)>/gi, '\n')

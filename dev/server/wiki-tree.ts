@@ -10,7 +10,7 @@ interface Entry {
   id: Id;
   title: string;
   icon: string;
-  /** The key of what it lies in; null for a book. */
+  /** The key of the entry that contains it; null for a book. */
   parent: string | null;
 }
 
@@ -50,12 +50,12 @@ export class WikiTree {
     return [...this.#entries.values()];
   }
 
-  /** What lies directly in an entry, or the books. */
+  /** The direct children of an entry, or the books. */
   in(key: string | null): Entry[] {
     return this.all().filter(entry => entry.parent === key);
   }
 
-  /** What an entry lies in, from the book down. */
+  /** The entries that contain this one, from the book down. */
   above({ parent }: Entry): Entry[] {
     const next = this.get(parent);
     return next ? [...this.above(next), next] : [];
@@ -73,7 +73,7 @@ export class WikiTree {
     });
   }
 
-  /** Those of a list of keys that are still there. */
+  /** The entries of these keys that still exist. */
   named(keys: string[]): WikiNode[] {
     return this.nodes(keys.flatMap(key => this.get(key) ?? []));
   }

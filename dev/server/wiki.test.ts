@@ -154,7 +154,7 @@ describe('the explorer', () => {
     ['SIGNING works', [['page:1', 'title']], [2]],
     ['30 days', [['page:1', 'content']], [1]],
     ['alpha', [['book:1', 'title']], []],
-    // A tag is no word of the page.
+    // The name of a tag is not part of the text.
     ['data-lang', [], []],
   ])('finds %s', async (words, hits, relevance) => {
     const q = encodeURIComponent(words);
@@ -199,7 +199,7 @@ describe('working together', () => {
   test('an action item is somebody’s work until it is done', async () => {
     const add = (fields: object) =>
       ann.post<{ item: { id: number } }>(`${API}/action-items/save`, { document_id: 1, text: 'Ask support', ...fields });
-    // Nobody and no date, as screens and as tools write it.
+    // No assignee and no date, as screens and as tools send them.
     await add({ assignee_id: null, due_date: null });
     await add({ assignee_id: '', due_date: '' });
     const { item } = (await add({ assignee_id: 8, due_date: '2026-05-10' })).data;

@@ -11,7 +11,7 @@ import { startTestLab } from './data/test-lab.js';
 import type { TimeLog } from './data/time-logs.js';
 import type { ContextEntry, Id, Todo } from './records.js';
 
-/** Everything that one server knows, with its start data. A family with records of its own adds them here. */
+/** All data of one server, as it starts. A family with its own records adds them here. */
 export const createWorld = (kind: Kind, clock: Clock) => ({
   kind,
   people: startPeople(kind),

@@ -1,18 +1,18 @@
-// Which fields the page's readers look for in the servers' answers, and do not find. Its readers fill in what is missing, so the
-// app never complains: here every look at an answer is noted.
+// Notes which fields the app's readers look for in the servers' answers and do not find. The readers themselves replace a missing
+// field by a default, so the app never complains.
 
-/** Looked at to tell a failure from an answer, or by JavaScript itself. */
+/** Read to tell an error from an answer, or by JavaScript itself. */
 const NOT_NEEDED = ['success', 'error', 'message', 'then', 'toJSON'];
 
-/** Status options alone have a color, and comments have one date or the other. */
+/** Only status options have a color, and comments have either of two dates. */
 const NOT_IN_ALL = /filterOptions\.(assignee|task_type)\[\]\.color$|comments\[\]\.created$/;
 
 export interface AnswerFields {
-  /** The same answer, which notes what is looked for in it. */
+  /** Returns the same answer, and notes which of its fields are read. */
   watch(answer: unknown, request: string): unknown;
-  /** Fields that no answer had, as "/path: rows[].field". One that some records have may be missing in others. */
+  /** Fields that no answer had, as "/path: rows[].field". A field that some records have does not count. */
   missing(): string[];
-  /** Lists without an entry in any answer: nothing can be said about their fields. */
+  /** Lists that were empty in every answer, so that nothing is known about their fields. */
   empty(): string[];
 }
 

@@ -1,4 +1,4 @@
-// Everything that the workbench reads from a project server, with ids from the answers before.
+// Everything that the workbench reads from a project server. The ids come from the answers before.
 import { taskKeyOf } from '../../src/contract/task.js';
 import { SOURCE_DESKTOP, type Source } from '../../src/contract/data.js';
 import * as agents from '../../ui/src/api/agent-board.js';
@@ -20,13 +20,13 @@ import { loadDueTasks } from '../../ui/src/features/home/widgets/due-tasks.js';
 import { projectMembers } from '../../ui/src/features/task/project-members.js';
 import { listTodos } from '../../ui/src/features/todos/todos.js';
 
-/** Of each kind of record that many are looked at, since not every one has all that it can have. */
+/** How many records of each kind are read, as not every record has all fields. */
 const PROJECTS = 5;
 const TASKS = 10;
 const PAGES = 20;
 const DAYS = 30;
 
-/** Runs one question. A failure is noted, and answers nothing. */
+/** Runs one request. A failure is noted, and gives undefined. */
 export type Attempt = <T>(ask: () => Promise<T>) => Promise<T | undefined>;
 
 async function readTask(attempt: Attempt, task: TaskDetail): Promise<void> {

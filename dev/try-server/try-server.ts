@@ -1,4 +1,4 @@
-// Uses the sign-in of an installed app to read from the project servers all that the app reads, and never writes.
+// Reads everything from the project servers that the app reads, with the sign-in of an installed app. It never writes.
 import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -14,7 +14,7 @@ import { SAME_OWNER, openSessions } from '../sessions.js';
 import { answerFields } from './answer-fields.js';
 import { readEverything, type Attempt } from './reads.js';
 
-/** The app's folders and files that hold its sign-in. They are copied, since a server's answer can change the cookies. */
+/** The app's files with its sign-in. They are copied, since a server's answer can change the cookies. */
 const SIGN_IN = ['cookies', 'settings.json'];
 
 export interface ServerReport {
@@ -66,7 +66,7 @@ export async function tryServers(dataDir: string, liveServer: string): Promise<S
       const attempt: Attempt = ask =>
         ask().catch((error: unknown) => {
           const sentence = sentenceOf(error);
-          const isNoted = [...failures].some(failure => failure.endsWith(sentence)); // then its request stands before it
+          const isNoted = [...failures].some(failure => failure.endsWith(sentence)); // then the request is already named before it
           if (!isNoted) failures.add(sentence);
           return undefined;
         });

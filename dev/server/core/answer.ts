@@ -15,11 +15,11 @@ interface Parts {
   world: () => World;
 }
 
-/** Gives the normal answer to any request: finds its route, checks the caller, runs it and wraps what it returns. */
+/** Answers any request in the normal way: finds its route, checks the caller, runs it and wraps what it returns. */
 export function createAnswer(kind: Kind, { clock, sessions, world }: Parts): (request: Received) => Promise<Reply> {
   const route = createRouter(families.filter(family => !family.on || family.on === kind));
 
-  /** The person who calls, null where nobody has to be, or the answer for somebody who may not. */
+  /** The caller: a person, null where no sign-in is needed, or the answer for a caller who is refused. */
   function caller({ caller: kindOfCaller }: Family, { method, headers }: Received) {
     if (kindOfCaller === 'anyone') return null;
     const device = kindOfCaller === 'device';

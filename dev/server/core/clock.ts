@@ -2,7 +2,7 @@ import type { Day, Iso, Stamp } from '../records.js';
 
 const DAY_MS = 86_400_000;
 
-/** The time that stamps, overdue tasks and the windows of days go by. A test may set, move or stop it. */
+/** The time for timestamps, overdue tasks and periods of days. A test may set, move or stop it. */
 export class Clock {
   #shift = 0;
   #stopped: number | null = null;
@@ -38,15 +38,15 @@ export class Clock {
     this.#stopped = null;
   }
 
-  /** The time now, or that many days (or parts of one) from now. */
+  /** The time in that many days, which may be a fraction. */
   iso(days = 0): Iso {
     return isoOf(this.now() + days * DAY_MS);
   }
 
-  /** Today, or the day that many days from now. */
+  /** The day that is so many days from now. */
   day(days = 0): Day {
     const date = new Date(this.now());
-    // By the calendar, not by 24 hours: a day has 23 or 25 when the clocks change.
+    // By calendar days and not by 24 hours: a day has 23 or 25 when the clocks change.
     date.setDate(date.getDate() + days);
     return dayOf(date.getTime());
   }
@@ -56,7 +56,7 @@ export const isoOf = (time: number): Iso => new Date(time).toISOString();
 
 export const stampOf = (time: Iso): Stamp => time.slice(0, 19).replace('T', ' ');
 
-/** The day on this machine's calendar, so that "due today" holds on the user's screen. */
+/** The day in this computer's time zone, so that "due today" is right on the user's screen. */
 export function dayOf(time: number): Day {
   const date = new Date(time);
   const two = (value: number) => String(value).padStart(2, '0');

@@ -4,12 +4,12 @@ import { Refusal } from './refusal.js';
 type Fields = Record<string, unknown>;
 
 /**
- * What a caller sent: the fields of a JSON or form body, or the query. Each method reads one field and refuses a value of
- * the wrong kind, so a route only ever sees good values and a client that sends the wrong spelling finds out at once.
+ * What a caller sent: the fields of a JSON or form body, or the query. Each method reads one field and refuses a value of the
+ * wrong type. So routes get only valid values, and a client learns at once of a wrong spelling.
  */
 export class Input {
   readonly #fields: Fields;
-  /** A query has nothing but text: "7" is the number 7 there, and only there. */
+  /** A query has only text. Only there, "7" is read as the number 7. */
   readonly #allText: boolean;
 
   constructor(fields: Fields, allText = false) {
@@ -17,7 +17,7 @@ export class Input {
     this.#allText = allText;
   }
 
-  /** Given, and not null. */
+  /** The field was sent, and is not null. */
   has(name: string): boolean {
     return this.raw(name) != null;
   }
@@ -35,7 +35,7 @@ export class Input {
     return value;
   }
 
-  /** Any text that has to be there: "" may mean "clear it", a forgotten or misspelt name never does. */
+  /** Any text, but the field must be sent: "" may mean "clear it", a forgotten or misspelt name never does. */
   sent(name: string, max = Infinity): string {
     if (!this.has(name)) throw new Refusal(400, `${name} is missing.`);
     return this.text(name, max);
@@ -100,7 +100,7 @@ export class Input {
     const value = this.text(name);
     if (value === '') return null;
     const time = /^\d{4}-\d\d-\d\d$/.test(value) ? Date.parse(`${value}T00:00:00Z`) : NaN;
-    // A 30th of February would be taken as a day in March.
+    // Otherwise the 30th of February would be read as a day in March.
     if (Number.isNaN(time) || new Date(time).toISOString().slice(0, 10) !== value) throw wrong(name, 'a date such as 2026-05-10');
     return value;
   }
@@ -124,14 +124,14 @@ export class Input {
     return this.#list(name).map(item => (typeof item === 'string' ? item : fail(wrong(name, 'a list of texts'))));
   }
 
-  /** The numbers of records that come as ONE value, joined by commas. */
+  /** Several ids in one value, separated by commas. */
   joinedIds(name: string, max: number): Id[] {
     const parts = this.joined(name);
     if (parts.length > max) throw new Refusal(400, `${name} must name at most ${max}.`);
     return parts.map(part => (/^[1-9]\d{0,14}$/.test(part) ? Number(part) : fail(wrong(name, 'numbers joined by commas'))));
   }
 
-  /** The parts of ONE value that is joined by commas. */
+  /** The parts of one value, separated by commas. */
   joined(name: string): string[] {
     return this.line(name).split(',');
   }

@@ -4,7 +4,7 @@ import type { Clock } from './clock.js';
 import type { Received } from './request.js';
 import { fits, type Rule } from './rules.js';
 
-/** One request, as a test reads it back. */
+/** One request, as a test reads it. */
 export interface Logged {
   number: number;
   time: Iso;
@@ -23,7 +23,7 @@ export interface Logged {
 export interface Counts {
   /** By method and path, such as "GET /scrum/api/backlog". */
   calls: Record<string, number>;
-  /** The most that were open at the same time. */
+  /** The highest number of requests that were open at the same time. */
   mostOpen: number;
 }
 
@@ -31,7 +31,7 @@ export interface Counts {
 export class RequestLog {
   readonly #clock: Clock;
   #entries: Logged[] = [];
-  /** Beginnings and ends in the order in which they happened. */
+  /** The starts and ends of the requests, in order. */
   #moments: { entry: Logged; step: 1 | -1 }[] = [];
   #last = 0;
 
@@ -60,7 +60,7 @@ export class RequestLog {
   }
 
   close(entry: Logged): void {
-    // A log that was cleared in between has forgotten the beginning too.
+    // If the log was cleared in between, the start is missing too.
     if (this.#entries.includes(entry)) this.#moments.push({ entry, step: -1 });
   }
 

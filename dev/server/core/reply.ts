@@ -1,9 +1,9 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
 
-/** How an answer ends. Only rules of a test ask for anything but a whole one. */
+/** How an answer ends. All but `whole` are for the rules of a test. */
 type Ending = 'whole' | 'cut' | 'drop' | 'hang';
 
-/** An answer as it goes over the wire. A route returns one itself only where the answer is no JSON. */
+/** An answer as it is sent. A route returns one itself only if the answer is not JSON. */
 export class Reply {
   constructor(
     readonly status: number,

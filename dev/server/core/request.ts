@@ -8,7 +8,7 @@ export interface Upload {
   bytes: Buffer;
 }
 
-/** A request that has arrived whole. */
+/** A request that has arrived completely. */
 export interface Received {
   method: string;
   /** As received, with the query. */
@@ -44,7 +44,7 @@ export async function receive(message: IncomingMessage): Promise<Received> {
   };
 }
 
-/** A part of a path or a cookie; as it is where it is no escaped text. */
+/** Decodes a part of a path or a cookie. A text that is not encoded is returned as it is. */
 export function decoded(value: string): string {
   try {
     return decodeURIComponent(value);

@@ -5,7 +5,7 @@ import type { Input } from './input.js';
 import { decoded, type Received, type Upload } from './request.js';
 import type { Sessions } from './sessions.js';
 
-/** What a route knows about a call, whoever makes it. */
+/** What a route knows about every call. */
 export interface Visit {
   query: Input;
   body: Input;
@@ -22,8 +22,8 @@ export interface Call extends Visit {
 }
 
 /**
- * What a route returns is the answer: the content of `data`, or the fields beside `success`. Nothing gives an answer
- * without content. It throws a Refusal to turn the call down, and returns a Reply for anything that is no JSON.
+ * A route returns the content of `data`, or the fields beside `success`; nothing means an answer without content. It throws a
+ * Refusal to refuse the call, and returns a Reply for anything that is not JSON.
  */
 type Handler<Ids> = (call: Call & { ids: Ids }) => unknown;
 
@@ -34,7 +34,7 @@ export interface Route {
   handle: Handler<never>;
 }
 
-/** Calls that belong together: one envelope, one kind of caller. */
+/** Calls that belong together. Their answers have the same form, and their callers sign in the same way. */
 export interface Family {
   /** `data`: {success, data}; `flat`: {success, ...fields}. */
   answers: 'data' | 'flat';
@@ -65,7 +65,7 @@ export const del = route('DELETE');
 
 type Found = { family: Family; handle: Handler<unknown>; ids: Record<string, string | number> };
 
-/** Finds the route of a call. The first one that fits holds. */
+/** Finds the route of a call. The first one that matches applies. */
 export function createRouter(families: Family[]): (method: string, path: string) => Found | null {
   const table = families.flatMap(family =>
     family.routes.map(({ method, path, handle }) => ({ family, method, handle: handle as Handler<unknown>, ...compile(path) })),

@@ -1,15 +1,15 @@
 import { failure, json, redirect, Reply } from './reply.js';
 
-/** Which calls a test means. */
+/** The calls that a test wants to change. */
 export interface Rule {
   method?: string;
-  /** `*` stands for one segment, `**` at the end for the rest. */
+  /** `*` matches one segment, and `**` at the end all that follow. */
   path: string;
   /** Values that must be among the query's, such as `{ project_id: 11 }`. */
   query?: Record<string, unknown>;
   /** How often the rule applies; always, when missing. */
   times?: number;
-  /** The call takes effect at once, and only its answer fails or comes late: by then it may be out of date. */
+  /** The call takes effect at once. Only its answer fails or comes late, and may then be out of date. */
   after?: boolean;
 }
 
@@ -33,7 +33,7 @@ interface Standing<T> {
   effect: T;
 }
 
-/** The delays and failures that a test has ordered. The newest rule that fits wins. */
+/** The delays and failures that a test has set. The newest rule that matches applies. */
 export class Rules {
   #delays: Standing<number>[] = [];
   #answers: Standing<Reply>[] = [];

@@ -21,13 +21,13 @@ export class Sessions {
     this.#clock = clock;
   }
 
-  /** Starts a session and gives the cookies that carry it. */
+  /** Starts a session and returns its cookies. */
   start(person: Id): string[] {
     const session = secret();
     this.#sessions.set(session, person);
     return [
       `${SESSION_COOKIE}=${session}; Path=/; HttpOnly; SameSite=Lax`,
-      // The escapes are there on purpose: a client has to decode the value before it sends it back.
+      // The escapes are there on purpose: clients must decode the value before they send it back.
       `${CSRF_COOKIE}=${secret()}%2F${secret().slice(0, 8)}%3D; Path=/; SameSite=Lax`,
     ];
   }
@@ -44,7 +44,7 @@ export class Sessions {
     this.#sessions.clear();
   }
 
-  /** Whether a write comes from a page that can read its own cookies. A caller without the cookie passes. */
+  /** Whether a write comes from a page that can read its own cookies. A caller without the cookie is accepted. */
   csrfHolds(headers: IncomingHttpHeaders): boolean {
     const stored = cookie(headers, CSRF_COOKIE);
     return stored === null || headers['x-csrf-token'] === decoded(stored);
@@ -71,7 +71,7 @@ export class Sessions {
     return code;
   }
 
-  /** Whose code it is. A code is used up by the first try, right or wrong. */
+  /** Returns whose code it is. Any try uses the code up, whether it is right or wrong. */
   takeCode(code: string, verifier: string): Id | null {
     const entry = this.#codes.get(code);
     this.#codes.delete(code);

@@ -5,7 +5,7 @@ export class Table<T extends { id: number }> {
   readonly #rows = new Map<number, T>();
   #last = 0;
 
-  /** `name` is what a refusal calls a missing record: "Task not found." */
+  /** An error calls a missing record by `name`: "Task not found." */
   constructor(
     readonly name: string,
     rows: readonly T[] = [],
@@ -17,7 +17,7 @@ export class Table<T extends { id: number }> {
     return this.#rows.size;
   }
 
-  /** The number that the next record gets. A number is never given twice. */
+  /** The number of the next record. No number is used twice. */
   get nextId(): number {
     return this.#last + 1;
   }
@@ -36,7 +36,7 @@ export class Table<T extends { id: number }> {
     return id == null ? undefined : this.#rows.get(id);
   }
 
-  /** The record, or a refusal with 404. */
+  /** The record, or an error with status 404. */
   need(id: number): T {
     const row = this.#rows.get(id);
     if (!row) throw new Refusal(404, `${this.name} not found.`);

@@ -10,13 +10,13 @@ export interface Profile extends Omit<AgentProfile, 'can_edit'> {
 /** One session of an agent tool, as its owner's machine reports it. */
 export interface AgentSession extends Omit<BoardSession, 'purpose' | 'ended_at' | 'cost_usd' | 'agent_identity_id'> {
   cost_usd: number | null;
-  /** Of a subagent: the session at the top, whose task and project hold for it too. */
+  /** For a subagent, its topmost session. That session's task and project also apply to the subagent. */
   parent_id: Id | null;
   task_id: Id | null;
-  /** With a task, the task's project. */
+  /** If there is a task, this is the task's project. */
   project_id: Id | null;
   spinoff_id: Id | null;
-  /** Of the last change of status. */
+  /** The number of the last change of status. */
   seq: number;
   created: Iso;
 }

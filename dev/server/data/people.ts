@@ -14,7 +14,7 @@ export interface Account {
   phone: string;
   role: string;
   role_id: Id;
-  /** Of the whole company. */
+  /** An admin of the whole company. */
   admin: boolean;
   client: boolean;
   photo: string | null;
@@ -67,7 +67,7 @@ export const startPeople = (kind: Kind) =>
       role_id: 5,
       admin: false,
       client: true,
-      // Without a photo, so that initials are seen too.
+      // Without a photo, so that the app also shows initials.
       photo: null,
       theme_color: null,
     },

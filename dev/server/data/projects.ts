@@ -89,7 +89,7 @@ export const startStatuses = () =>
     { id: 3, name: 'Done', color: '2e9e5b', status_master_id: 3, seq: 9 },
   ]);
 
-/** A type that is not listed is valid all the same. */
+/** Tasks may also have types that are not listed. */
 export const startTypes = (kind: Kind) =>
   new Table<TaskType & { listed: boolean }>('Task type', [
     { id: 1, name: 'Bug', short_name: 'bug', listed: true },

@@ -23,7 +23,7 @@ const MODELS = {
 const PRICES: Record<keyof typeof MODELS, number> = { opus: 5, sonnet: 3, haiku: 1, gpt: 1.25, qwen: 0 };
 const VERSIONS = { claude_code: '2.1.14', codex: '0.98.0', opencode: '1.1.4' };
 
-/** Where people work when they have picked no task. */
+/** The branches of people who have not picked a task. */
 const LOOSE_BRANCHES = ['main', 'try-new-router', 'flaky-checkout-test', 'main', 'tidy-imports'];
 
 interface SampleSession {
@@ -33,7 +33,7 @@ interface SampleSession {
   reason?: string;
   /** The title of the task; without one the session is on its own. */
   task?: string;
-  /** Minutes since it was last heard of. */
+  /** Minutes since it was last active. */
   ago: number;
   /** Minutes of work. */
   minutes: number;
@@ -84,7 +84,7 @@ const SESSIONS: SampleSession[] = [
   { who: ANN, model: 'sonnet', status: 'done', task: 'Move the staff handbook', ago: 1620, minutes: 30 },
 ];
 
-/** Who has which task, by its title. */
+/** The agent of each assigned task, by the task's title. */
 const ASSIGNED: Record<string, Id> = {
   'Requests with an empty subject disappear': CLAUDE,
   'Totals are off by a cent with three tax rates': CLAUDE,
@@ -103,7 +103,7 @@ export function addAgentWork(world: World, clock: Clock): void {
   }
   const begun = world.tasks.where(task => task.project_id === 11 && task.custom_status_id !== 1 && !isEpic(task));
   for (let at = PAST; at >= 1; at -= 1) {
-    // The nearer to today, the more: agents had to be tried out first.
+    // More sessions the closer the day is, as agents had to be tried out first.
     const days = (at / PAST) ** 1.35 * 170 + 1;
     addPastSession(world, clock, begun, at, atWork(clock, days, at), 'done');
   }
@@ -123,7 +123,7 @@ export function addAgentWork(world: World, clock: Clock): void {
   if (waiting) addSpinoff(world, clock, waiting, null, 'review');
 }
 
-/** How many days ago it was, moved to office hours and off the weekend. */
+/** A number of days ago, moved to office hours of a working day. */
 function atWork(clock: Clock, days: number, at: number): number {
   const date = new Date(clock.now() - days * DAY_MS);
   const daysSinceFriday = { 6: 1, 0: 2 }[date.getDay()];
@@ -150,7 +150,7 @@ function addSpinoff(world: World, clock: Clock, task: Task, session: AgentSessio
   }).id;
 }
 
-/** One of many, where a list has to be long. `at`, its place in the row, decides everything about it. */
+/** One of many sessions, where a list has to be long. `at` is its index, from which all its values are derived. */
 export function addPastSession(world: World, clock: Clock, tasks: Task[], at: number, days: number, status: SessionStatus): void {
   const task = at % 13 === 0 ? undefined : tasks[(at * 11) % tasks.length];
   const model = (['opus', 'sonnet', 'sonnet', 'gpt', 'opus', 'haiku', 'qwen'] as const)[at % 7] ?? 'opus';
@@ -173,7 +173,7 @@ function addSession(world: World, clock: Clock, { who, status, reason, task, day
   const tokens = {
     tokens_input: Math.round(minutes * 900),
     tokens_output: Math.round(minutes * 1300),
-    // The longer a session, the more there is to read again with every turn.
+    // The longer a session, the more is read again with every turn.
     tokens_cache_read: Math.round(minutes * (30_000 + minutes * 700)),
     tokens_cache_write: Math.round(minutes * 4100),
   };

@@ -1,4 +1,4 @@
-// Who has the work: the handoff pages of the tasks that the sample's agents have been busy with.
+// The handoff pages of the tasks that the sample's agents have worked on.
 import { HANDOFF_STATES, handoffItemText, handoffTitle, type HandoffState } from '../../../src/contract/handoff-text.js';
 import type { Id } from '../records.js';
 import { ANN, BO, type SamplePage } from './sample-pages.js';

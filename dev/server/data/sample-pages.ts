@@ -1,7 +1,7 @@
 import type { Html, Id } from '../records.js';
 import type { ReviewStep, WikiPage } from './wiki.js';
 
-/** A page in few words. What is missing is as in any new page. */
+/** A short form of a page. What is left out is as in a new page. */
 export interface SamplePage {
   /** Pages name each other by number. */
   id: Id;
@@ -17,13 +17,13 @@ export interface SamplePage {
   web?: true;
   properties?: Record<string, string>;
   text: Html;
-  /** The texts before, oldest first. */
+  /** The earlier texts, oldest first. */
   earlier?: { age: number; note: string; text: Html }[];
   /** Titles of linked tasks. */
   tasks?: string[];
   comments?: { who: Id; age: number; text: string; about?: string; resolved?: true; likes?: Id[] }[];
   actions?: { text: string; who?: Id; due?: number; done?: true }[];
-  /** Who asked whom, and what came of it. */
+  /** Who asked whom for a review, and the result. */
   review?: { age: number; who: Id; action: ReviewStep['action']; reviewer: Id; note: string }[];
   files?: { name: string; type: string; bytes: () => Buffer }[];
 }

@@ -1,7 +1,7 @@
 import type { Id } from '../records.js';
 import type { Kind } from './kind.js';
 
-/** A task in few words. What is missing is as in any new task. */
+/** A short form of a task. What is left out is as in a new task. */
 export interface SampleTask {
   title: string;
   type?: Id;
@@ -15,7 +15,7 @@ export interface SampleTask {
   due?: number;
   /** The title of the epic above it, which comes earlier in the list. */
   epic?: string;
-  /** Likewise the task that it is a part of, one that it waits on, and one that it is linked with. */
+  /** The titles of the task that this one is a part of, of one that it waits for, and of one that it is linked to. */
   part?: string;
   after?: string;
   like?: string;

@@ -17,7 +17,7 @@ export function addWiki(world: World, clock: Clock): void {
     wiki.spaces.put(space);
     for (const sample of pages) addPage(world, clock, book, sample);
   }
-  // Told page by page, but a later notice has a higher number. What is old has been read.
+  // The notices were added page by page, but a later one must have a higher number. Old ones are marked as read.
   const told = [...wiki.notices].sort((one, other) => one.created.localeCompare(other.created));
   wiki.notices.removeWhere(() => true);
   for (const notice of told) wiki.notices.add({ ...notice, is_read: notice.created < clock.iso(-2) });
@@ -57,7 +57,7 @@ function addPage(world: World, clock: Clock, book: SampleBook, sample: SamplePag
   addTeamwork(world, clock, page, sample);
 }
 
-/** Makes the folder when it is the first page in it. */
+/** Creates the folder for the first page in it. */
 function placeOf({ wiki }: World, { id: space_id }: SampleBook, { in: place }: SamplePage): string {
   if (place === undefined) return bookKey(space_id);
   if (typeof place === 'number') return pageKey(place);
@@ -68,7 +68,7 @@ function placeOf({ wiki }: World, { id: space_id }: SampleBook, { in: place }: S
 }
 
 function addTeamwork(world: World, clock: Clock, page: WikiPage, { comments, actions, review, author, age }: SamplePage): void {
-  /** Somebody at an earlier time. */
+  /** Acts as this person at an earlier time. */
   const then = (who: Id, days: number) => {
     return { world, person: world.people.need(who), clock: new Clock(() => clock.now() - days * DAY_MS) };
   };

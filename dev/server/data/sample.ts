@@ -8,7 +8,7 @@ import { addTestWork } from './sample-test-lab.js';
 import { addTimeLogs } from './sample-time-logs.js';
 import { addWiki } from './sample-wiki.js';
 
-/** More of everything, for people to look at. */
+/** Adds more of everything, for people to look at. */
 export function addSample(world: World, clock: Clock): void {
   world.statuses.put({ id: 4, name: 'In review', color: 'b7791f', status_master_id: 2, seq: 3 });
   world.types.put({ id: 3, name: 'Change request', short_name: 'cr', listed: true });
@@ -31,7 +31,7 @@ function addTasks(world: World, clock: Clock, project_id: Id, samples: SampleTas
     return task.id;
   };
   for (const [at, sample] of samples.entries()) {
-    // The later in the list, the younger. Work that is under way was touched within the last day.
+    // Tasks later in the list are newer. Work that is under way was changed within the last day.
     const age = (samples.length - at) / 2;
     const status = world.statuses.need(sample.status ?? 1);
     const touched = status.status_master_id === 2 ? age / 25 : age / 3;

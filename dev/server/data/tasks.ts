@@ -31,13 +31,13 @@ export interface Task {
   labels: Id[];
   /** Who starred it. */
   starred: Id[];
-  /** What it waits on. */
+  /** The tasks that this one waits for. */
   dependencies: { type: Dependency['type']; task_id: Id }[];
   created: Iso;
   updated: Iso;
 }
 
-/** A new task, but for what every task has of its own. */
+/** A new task, without the values that differ between tasks. */
 export const blankTask = (created: Iso) => ({
   message: '',
   custom_status_id: 1,
@@ -97,7 +97,7 @@ export interface Link {
   type: string;
 }
 
-/** The relations that a link can have; the first holds when none is named. */
+/** The possible relations of a link. The first one is the default. */
 export const LINK_TYPES = ['related-to', 'duplicates', 'blocks'];
 
 const WORDS = {
@@ -141,7 +141,7 @@ const WORDS = {
   },
 };
 
-/** The tasks of project 11, with everything that hangs on task 4. */
+/** The tasks of project 11, with everything that belongs to task 4. */
 export function startTasks(kind: Kind, clock: Clock) {
   const words = WORDS[kind];
   const task = (id: Id, fields: Partial<Task>): Task => ({
@@ -210,7 +210,7 @@ export function startTasks(kind: Kind, clock: Clock) {
 }
 
 let drawn: Buffer | undefined;
-/** Drawn once for all instances: a test file starts many. */
+/** Drawn once for all servers, as a test file starts many. */
 export const picture = () => (drawn ??= screenshot());
 
 export interface ChecklistGroup {

@@ -14,7 +14,7 @@ export interface StoredCase extends Required<TestCase> {
   archived: boolean;
 }
 
-/** A new defect, but for its number and what only its reporter knows. */
+/** A new defect, without its number and the values that its reporter enters. */
 export const blankDefect = (created: Iso) => ({
   severity: 'major',
   priority: 'medium',
@@ -62,7 +62,7 @@ const WORDS = {
   },
 };
 
-/** With the one defect that task 4 has. Its id is none of the numbers that people see. */
+/** With the one defect of task 4. Its id differs from all numbers that people see. */
 export const startTestLab = (kind: Kind, clock: Clock) => ({
   defects: new Table<Defect>('Defect', [
     {

@@ -22,7 +22,7 @@ export interface WikiPage extends Pick<WikiDoc, 'content_mode' | 'pub_state' | '
   content: Html;
   author_id: Id;
   editor_id: Id;
-  /** Never twice the same: a save that names an older one is refused. */
+  /** Different after each change: a save that is based on an older one is refused. */
   modified: Iso;
 }
 
@@ -30,7 +30,7 @@ export const bookKey = (id: Id) => `book:${id}`;
 export const folderKey = (id: Id) => `folder:${id}`;
 export const pageKey = (id: Id) => `page:${id}`;
 
-/** What a new page has beside its place and its title. */
+/** The fields of a new page, except its place and its title. */
 export const emptyPage = (author_id: Id, modified: Iso) => ({
   icon: '',
   content: '',
@@ -81,7 +81,7 @@ export interface PageAction {
   is_done: boolean;
 }
 
-/** A step of a review. The last one says how the review of the page stands. */
+/** A step of a review. The last one is the state of the page's review. */
 export interface ReviewStep {
   id: Id;
   document_id: Id;

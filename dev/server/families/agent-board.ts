@@ -94,7 +94,7 @@ function cards(world: World, runs: Run[]): AgentBoard['cards'] {
   return found.sort((one, other) => SESSION_STATUSES.indexOf(one.lane) - SESSION_STATUSES.indexOf(other.lane));
 }
 
-/** What was done on a task and on those below it, latest first. */
+/** The work on a task and on those below it, latest first. */
 function threadOf(world: World, task: Task, runs: Run[]): Run[] {
   const tasks = new Set<Id | null>(withChildren(world, task).map(item => item.id));
   return runs.filter(({ session }) => tasks.has(session.task_id));

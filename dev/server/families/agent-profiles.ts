@@ -106,7 +106,7 @@ function assign(call: Call & { ids: { ref: string } }) {
   return assigned(call, task);
 }
 
-/** An answer for each of the asked ids; `task` is missing where there is none, or none that this person sees. */
+/** An answer for each of the ids. `task` is undefined if there is no such task, or if this person may not see it. */
 function eachTask<T>(call: Call, answer: (task: Task | undefined) => T): Record<string, T> {
   const { query, world } = call;
   const seen = new Set(seenProjects(call).map(project => project.id));
@@ -135,7 +135,7 @@ type Agent = Omit<TaskAgent, 'assigned'>;
 
 const agentOf = ({ id, name, cli, kind }: Profile): Agent => ({ id, name, cli, kind });
 
-/** The agent that a session was started as, else the built-in one of its tool. */
+/** The agent as which the session was started, or else the built-in one of its tool. */
 function workerOf(world: World, { cli, spinoff_id }: AgentSession): Agent {
   const tool = cli === 'claude_code' ? 'claude' : cli;
   const profile =

@@ -110,7 +110,7 @@ function mondayOf(day: Day): Day {
   return date.toISOString().slice(0, 10);
 }
 
-/** Every wanted period, those without a session too. */
+/** All periods that were asked for, including those without a session. */
 function periods(runs: Run[], periodOf: (day: Day) => string, wanted: string[]): Period[] {
   const groups = grouped(runs, run => periodOf(dayOfRun(run)));
   return wanted.map(period => {
@@ -119,7 +119,7 @@ function periods(runs: Run[], periodOf: (day: Day) => string, wanted: string[]):
   });
 }
 
-/** What was used under each key, the most tokens first. Runs without a key are left out. */
+/** What was used under each key, the one with the most tokens first. Runs without a key are left out. */
 function usage<Key>(runs: Run[], keyOf: (run: Run) => Key | null | undefined): [Key, Usage][] {
   const groups = [...grouped(runs, keyOf)].flatMap(([key, group]): [Key, Usage][] => {
     const active_seconds = sumOf(group, run => run.session.active_seconds);
@@ -137,7 +137,7 @@ const byItem = (world: World, runs: Run[], itemOf: (task: Task) => Task | undefi
     return { task_id: id, key, title, ...used };
   });
 
-/** Subagents count under their own model. One that was used this month is there even if the window is shorter. */
+/** Subagents count under their own model. A model that was used this month is included even if the period is shorter. */
 function byModel(all: Run[], runs: Run[], month: string): AgentReport['by_model'] {
   const thisMonth = new Set(all.filter(run => dayOfRun(run).startsWith(month)).flatMap(allOf));
   const inWindow = new Set(runs.flatMap(allOf));

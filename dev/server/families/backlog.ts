@@ -40,11 +40,11 @@ function found({ query, world }: Call, projectId: number): Task[] {
     .sort((one, other) => one.case_no - other.case_no);
 }
 
-/** Conditions that only the backlog knows. */
+/** The filters that only the backlog has. */
 function chosen({ query, person }: Call): (task: Task) => boolean {
   const [statuses, types, priorities] = [query.numbers('status'), query.numbers('task_type'), query.numbers('priority')];
   const epic = query.optionalId('epic');
-  // Features are scaffolding: they show only in an epic's tree, or when somebody filters by their type.
+  // Features only structure an epic: they are shown in its tree, or when somebody filters by their type.
   const features = query.flag('include_features') || types.includes(FEATURE);
   const quick = query.has('quick_filter') && query.one('quick_filter', ['Assigned to me', 'Starred', 'Unassigned']);
   return task =>
@@ -121,7 +121,7 @@ function board(call: Call): SprintBoard {
   for (const group of ['todo', 'inProgress', 'done'] as const) {
     const all = tasks.filter(task => groupOf.status(world, task) === group);
     const from = more ? query.keyed('offsets').whole(group) : 0;
-    // A further page has rows of one group, but says of all three how far they are.
+    // A further page has the rows of one group, but the counts of all three.
     const rows = more && more !== group ? [] : all.slice(from, from + BOARD_PAGE);
     for (const task of rows) {
       const row = taskRow(world, task);

@@ -63,7 +63,7 @@ function deleteGroup(call: Call) {
   if (system) throw new Refusal(403, 'This group came with the product and cannot be deleted.');
   world.catalogueGroups.remove(id);
   world.checklistTemplates.removeWhere(template => template.groupId === id);
-  // On work items the checklists stay, as groups of their own.
+  // The checklists stay on their work items, as groups of their own.
   for (const group of world.checklistGroups) if (group.checklist_group_id === id) group.checklist_group_id = null;
   return catalogue(call);
 }

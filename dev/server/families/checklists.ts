@@ -6,7 +6,7 @@ import type { ChecklistState, Id } from '../records.js';
 import { touch } from '../task-changes.js';
 import type { World } from '../world.js';
 
-/** The checklists of work items of any type. Every call answers the whole checklist as it is then. */
+/** The checklists of work items of any type. Every call returns the whole checklist after the change. */
 export const checklists: Family = {
   answers: 'data',
   routes: [
@@ -63,7 +63,7 @@ function editable<T extends Owner>(call: Call, owner: T): T {
   return visible(call, owner);
 }
 
-/** Runs a change, which tells whose checklist it was. */
+/** Runs a change, which returns whose checklist it was. */
 function change(act: (call: Call) => Owner) {
   return (call: Call) => {
     const owner = act(call);
@@ -170,7 +170,7 @@ function reorder(call: Call): Owner {
   if (wanted.length !== groups.length || groups.some(group => !wanted.includes(group.id))) {
     throw new Refusal(400, 'ordered_ids must name every checklist of this work item once.');
   }
-  // A table keeps the order in which its records were put there.
+  // A table keeps its records in the order in which they were added.
   for (const group of wanted.map(id => world.checklistGroups.need(id))) {
     world.checklistGroups.remove(group.id);
     world.checklistGroups.put(group);

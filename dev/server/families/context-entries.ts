@@ -1,7 +1,7 @@
 import { needAdmin, projectFor } from '../access.js';
 import { get, post, type Family } from '../core/route.js';
 
-/** What every agent of the company, or of one project, is told. */
+/** The instructions for every agent of the company, or of one project. */
 export const contextEntries: Family = {
   answers: 'data',
   routes: [

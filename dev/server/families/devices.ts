@@ -20,7 +20,7 @@ export const deviceTokens: Family = {
   ],
 };
 
-/** What somebody's machine sends and asks by itself. */
+/** What a computer with the app sends and asks by itself. */
 export const devices: Family = {
   answers: 'data',
   on: 'desktop',
@@ -49,7 +49,7 @@ function takeBatch(call: Call) {
   if (sent.length > MAX_SESSIONS || changes.length > MAX_EVENTS) {
     throw new Refusal(400, `Send at most ${MAX_SESSIONS} sessions and ${MAX_EVENTS} events.`);
   }
-  // All is read before anything is stored: a batch counts as a whole or not at all.
+  // Everything is read before anything is stored, so that a batch is stored completely or not at all.
   const uploads = sent.map(readSession);
   const events = changes.map(readEvent);
   const known = new Map([...call.world.agentSessions].map(session => [session.uuid, session]));
@@ -67,7 +67,7 @@ interface Change {
   status_reason: string | null;
 }
 
-/** The latest change holds, in whatever order they come. */
+/** The latest change applies, in whatever order they arrive. */
 function setStatus(session: AgentSession, { seq, status, status_reason }: Change): void {
   if (status && seq >= session.seq) Object.assign(session, { seq, status, status_reason });
 }
@@ -80,7 +80,7 @@ function readEvent(event: Input) {
   return { uuid: event.line('session_uuid'), seq: event.whole('seq'), status, status_reason: reasonOf(phase, status) };
 }
 
-/** The phase that a tool was in, for people to read. Mostly it says no more than the status. */
+/** The phase in which a tool was, in words for people. Usually it adds nothing to the status. */
 function reasonOf(phase: string, status: SessionStatus): string | null {
   if (phase === 'tool_wait') return 'A tool is still running';
   if (phase === 'working' && status === 'idle') return 'Went quiet while working';
@@ -109,7 +109,7 @@ function readSession(input: Input) {
     cli: input.line('cli'),
     source: input.one('source', ['observe', 'launch']),
     orchestrator: input.one('orchestrator', ['terminal', 'desktop']),
-    // A value that is left out says nothing about the one that is there.
+    // A value that is left out does not change the stored one.
     facts: Object.fromEntries(Object.entries(facts).filter(([, value]) => value)) as Partial<typeof facts>,
     totals: TOTALS.map(name => [name, input.number(name)] as const),
     cost: input.has('cost_usd') ? input.number('cost_usd') : null,
@@ -121,7 +121,7 @@ function readSession(input: Input) {
   };
 }
 
-/** False for the session of somebody else, which stays as it is: two people may use one machine, with the same files. */
+/** Returns false for somebody else's session, which is not changed: two people may use one computer, with the same files. */
 function store(call: Call, known: Map<string, AgentSession>, upload: Upload): boolean {
   const { world, person, clock } = call;
   const { uuid, cli, source, orchestrator, facts, totals, cost } = upload;
@@ -135,12 +135,12 @@ function store(call: Call, known: Map<string, AgentSession>, upload: Upload): bo
       uuid,
       cli,
       user_id: person.id,
-      // Subagents of subagents too belong to the session at the top.
+      // Subagents of subagents also belong to the topmost session.
       parent_id: parent ? (parent.parent_id ?? parent.id) : null,
     });
   known.set(uuid, session);
   Object.assign(session, { source, orchestrator }, facts);
-  // A repeated or late upload never takes anything away.
+  // A repeated or late upload never reduces a value.
   for (const [name, value] of totals) session[name] = Math.max(session[name], value);
   if (cost !== null) {
     session.cost_usd = Math.max(session.cost_usd ?? 0, cost);
@@ -153,7 +153,7 @@ function store(call: Call, known: Map<string, AgentSession>, upload: Upload): bo
   return true;
 }
 
-/** Puts a session where it belongs. A link to a task, also one made by hand, holds until another task is named. */
+/** Sets the task and project of a session. A link to a task, even one made by hand, stays until another task is named. */
 function place(call: Call, session: AgentSession, { task, project }: Upload): void {
   const found = task ? taskByName(call, task) : undefined;
   if (found) {

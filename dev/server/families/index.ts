@@ -22,7 +22,7 @@ import { wikiExplorer } from './wiki-explorer.js';
 import { wikiAppend, wikiPages } from './wiki-pages.js';
 import { wikiTeamwork } from './wiki-teamwork.js';
 
-/** Every call that the servers answer. A new family is one more line. */
+/** All calls that the servers answer. */
 export const families: Family[] = [
   browserSignIn,
   loginForm,

@@ -20,7 +20,7 @@ ${content}
 </html>
 `;
 
-/** With an e-mail address: after a try that failed. */
+/** `tried` is the e-mail address of a failed try. */
 export function loginPage(world: World, tried?: string): string {
   const people = [...world.people];
   const options = people.map(person => `<option value="${escaped(person.email)}">${escaped(fullName(person))}</option>`);

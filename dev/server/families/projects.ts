@@ -44,7 +44,7 @@ function list(call: Call) {
   return { projects: found.slice(from, from + size).map(project => row(call, project, progress)) };
 }
 
-/** Tasks of each project, counted in one go: a list may have hundreds of projects and thousands of tasks. */
+/** Counts the tasks of all projects at once, as a list may have hundreds of projects and thousands of tasks. */
 function progressOf(world: World): Map<number, { total: number; closed: number }> {
   const counts = new Map<number, { total: number; closed: number }>();
   for (const task of world.tasks) {

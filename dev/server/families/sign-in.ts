@@ -5,7 +5,7 @@ import { loginPage, webPage } from './pages.js';
 
 const CALLBACK = 'quorvel://auth/callback';
 
-/** The browser sign-in of the desktop app: a one-time code that only the holder of its verifier can use. */
+/** The browser sign-in of the desktop app: a one-time code that only works together with its verifier. */
 export const browserSignIn: Family = {
   answers: 'data',
   on: 'desktop',
@@ -21,7 +21,7 @@ function start({ query, world, sessions }: Visit) {
   if (query.text('code_challenge_method') !== 'S256' || !/^[\w-]{43}$/.test(challenge)) {
     return back({ error: 'invalid_request', error_description: 'The code challenge is missing.' });
   }
-  // The first person is signed in without a question.
+  // The first person is signed in without being asked.
   const [person] = world.people;
   return back({ code: sessions.addCode(person?.id ?? 0, challenge) });
 }
@@ -55,7 +55,7 @@ function logIn({ body, world, sessions }: Visit) {
 
 const PAGES = ['/', '/dashboard', '/view/task/:ref', '/test-lab', '/wiki/docs', '/settings', '/settings/my-profile'] as const;
 
-/** Pages that the app opens. What they show does not matter, only that they are there and need a session. */
+/** Pages that the app opens. Their content does not matter, only that they exist and need a session. */
 export const webPages: Family = {
   answers: 'data',
   routes: PAGES.map(path => get(path, ({ request, person }) => html(webPage(request.path, person)))),

@@ -43,7 +43,7 @@ function sprintFor(call: SprintCall): Sprint {
   return sprint;
 }
 
-/** Takes over the fields that were sent. */
+/** Changes only the fields that were sent. */
 function edit({ body, world }: Call, sprint: Sprint): Sprint {
   const changes: Partial<Sprint> = {};
   if (body.has('title')) changes.title = freeTitle(world, sprint, body.line('title', 255));

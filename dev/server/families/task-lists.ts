@@ -3,7 +3,7 @@ import { Refusal } from '../core/refusal.js';
 import { get, type Call, type Family } from '../core/route.js';
 import { masterOf, membersOf, sprintsOf, statusesOf, typesOf } from '../task-rows.js';
 
-/** What screens and tools look up around tasks. */
+/** The lists that screens and tools look up for tasks. */
 export const taskLists: Family = {
   answers: 'data',
   routes: [

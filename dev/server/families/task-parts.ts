@@ -10,7 +10,7 @@ import { checklistOf, commentRow, FILE_PAGE, filesOf } from '../task-rows.js';
 const BLOCKED = ['exe', 'htaccess'];
 const MAX_FILE_MB = 10;
 
-/** What hangs on a task: comments, checklist and files. */
+/** Comments, checklist and files of a task. */
 export const taskParts: Family = {
   answers: 'data',
   routes: [

@@ -10,8 +10,8 @@ import { newTask, removeTask, touch } from '../task-changes.js';
 import { isEpic, isFeature, taskDetail, taskRef, taskRow, withChildren } from '../task-rows.js';
 
 /**
- * A change of a task. The first call reads what was sent, and refuses it as a whole; the second applies it to one task and
- * says what was done, for the task's activities. So one change serves a single task and many at once.
+ * A change of a task. The first call reads what was sent, and refuses it as a whole. The second applies it to one task, and
+ * returns a text for the task's activities. So the same change works for one task and for many.
  */
 type Change = (call: Call) => (task: Task) => string;
 
@@ -56,7 +56,7 @@ function one(change: Change) {
   };
 }
 
-/** A success even when some tasks fail. */
+/** Changes many tasks. It counts as a success even if some tasks fail. */
 function many(change: Change) {
   return (call: Call) => {
     const apply = change(call);
@@ -64,7 +64,7 @@ function many(change: Change) {
     const ids = call.body.numbers('task_ids');
     const there = new Set(ids.filter(id => call.world.tasks.get(id)));
     for (const id of ids) {
-      // A subtask that was deleted with its parent a moment ago is no failure.
+      // A subtask that has just been deleted with its parent is no failure.
       if (there.has(id) && !call.world.tasks.get(id)) continue;
       try {
         const task = editableTask(call, id);
@@ -100,7 +100,7 @@ function status({ body, world }: Call) {
   };
 }
 
-/** `none` takes the assignee away: 0 in the call for one task, null in the call for many. */
+/** `none` removes the assignee: 0 in the call for one task, null in the call for many. */
 function assignee(none: 0 | null): Change {
   return ({ body, world }) => {
     const id = body.idOr(none, 'assign_to');
@@ -122,7 +122,7 @@ function sprint({ body, world }: Call) {
   };
 }
 
-/** Puts a task under an epic or a feature, or takes it out with `none`. */
+/** Puts a task under an epic or a feature. `none` takes it out again. */
 function within(name: 'epic_id' | 'feature_id', none: 0 | null): Change {
   return ({ body, world }) => {
     const id = body.idOr(none, name);
@@ -143,7 +143,7 @@ function remove({ world }: Call) {
   };
 }
 
-/** Replaces all that can be edited: what is not sent is reset. */
+/** Replaces all fields that can be edited: those that are not sent are reset. */
 function fullEdit(call: Call) {
   const { body, world } = call;
   const fields = {
@@ -160,7 +160,7 @@ function fullEdit(call: Call) {
   };
   const links = [body.has('assign_to') && assignee(0), ...parents(body)].flatMap(change => (change ? [change(call)] : []));
   return (task: Task) => {
-    // On a copy first: an edit that is refused halfway changes nothing.
+    // It changes a copy first, so that an edit which is refused halfway changes nothing.
     const edited = { ...task, assign_to: null, epic_id: null, feature_id: null, ...fields };
     for (const apply of links) apply(edited);
     Object.assign(task, edited);
@@ -267,7 +267,7 @@ function type({ body, world }: Call): Id {
   return world.types.need(body.id('type_id')).id;
 }
 
-/** Of a new task. Not every project has a default. */
+/** The type of a new task. Not every project has a default. */
 function typeFor(call: Call, { task_type }: Project): Id {
   if (call.body.has('type_id')) return type(call);
   if (task_type === null) throw new Refusal(400, 'type_id is required');
@@ -284,7 +284,7 @@ function dueDate({ body }: Call) {
   return body.day('due_date');
 }
 
-/** Text in a new task and in a full edit, a number everywhere else. */
+/** It is a text in a new task and in a full edit, and a number everywhere else. */
 const priority = (body: Input) => (body.has('priority') ? (Number(body.one('priority', ['0', '1', '2'])) as 0 | 1 | 2) : 1);
 
 /** "1:30" as 5400; "" clears the estimate. */
@@ -294,7 +294,7 @@ function clockSeconds(text: string): number {
   return text ? Number(hours) * 3600 + Number(minutes) * 60 : 0;
 }
 
-/** A new task takes "1:30" and 1.5 alike. */
+/** A new task accepts both "1:30" and 1.5. */
 function estimate(body: Input): number {
   const hours = body.raw('estimated_hours');
   return typeof hours === 'number' ? Math.round(hours * 3600) : clockSeconds(body.text('estimated_hours'));

@@ -77,7 +77,7 @@ function defectDetail(call: Call & { ids: { id: Id } }) {
   };
 }
 
-/** The fields that were sent, each read its own way. An edit leaves the others as they are. */
+/** The fields that were sent, each read by its own reader. An edit leaves the others unchanged. */
 function sent<T extends object>(body: Input, readers: { [Name in keyof T]: (name: string) => T[Name] }): Partial<T> {
   const names = Object.keys(readers) as (keyof T & string)[];
   return Object.fromEntries(names.filter(name => body.has(name)).map(name => [name, readers[name](name)])) as Partial<T>;
@@ -122,7 +122,7 @@ function setStatus(call: Call) {
   const defect = defectFor(call, body.id('id'));
   const status = body.one('status', STATUSES);
   if (body.has('resolution')) defect.resolution = body.one('resolution', RESOLUTIONS);
-  // A defect that is opened again has none any more.
+  // A defect that is opened again no longer has one.
   else if (OPEN_STATUSES.includes(status)) defect.resolution = null;
   defect.status = status;
 }

@@ -41,7 +41,7 @@ function row(world: World, { id, ...log }: TimeLog): TimeLogRow {
   };
 }
 
-/** The project and the task that are sent, which belong together. */
+/** The project and the task that were sent. They must belong together. */
 function place(call: Call) {
   const project_id = projectFor(call, call.body.id('project_id')).id;
   const task_id = taskFor(call, call.body.id('task_id')).id;
@@ -54,7 +54,7 @@ function create(call: Call) {
   const target = place(call);
   const untimed = body.flag('skip_duration');
   const results = body.records('items').map(item => {
-    // One item that is refused does not keep the others out.
+    // One item that is refused does not stop the others.
     try {
       return { status: 'ok', log_id: world.timeLogs.add({ ...target, user_id: person.id, ...entry(item, untimed) }).id };
     } catch (error) {

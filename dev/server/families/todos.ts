@@ -2,7 +2,7 @@ import { Refusal } from '../core/refusal.js';
 import { del, get, patch, post, type Call, type Family } from '../core/route.js';
 import type { Id, Todo } from '../records.js';
 
-/** The short list that everybody keeps for themselves. */
+/** Everybody's own short list. */
 export const todos: Family = {
   answers: 'data',
   on: 'desktop',
@@ -23,7 +23,7 @@ const own = ({ world, person }: Call) =>
 
 function ownTodo(call: Call & { ids: { id: Id } }): Stored {
   const todo = call.world.todos.need(call.ids.id);
-  // Other people's lists are not merely closed, they do not exist for anybody else.
+  // Other people's items are reported as missing, not as forbidden.
   if (todo.user_id !== call.person.id) throw new Refusal(404, 'To-do not found.');
   return todo;
 }

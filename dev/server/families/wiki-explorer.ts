@@ -8,7 +8,7 @@ import { lastReview } from '../wiki-changes.js';
 import { plainText } from '../wiki-text.js';
 import { WikiTree } from '../wiki-tree.js';
 
-/** Where pages are found: the tree of books, searches, links from tasks, and what waits for oneself. */
+/** Finding pages: the tree of books, searches, links from tasks, and what waits for the person. */
 export const wikiExplorer: Family = {
   answers: 'flat',
   routes: [

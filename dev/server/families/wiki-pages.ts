@@ -9,7 +9,7 @@ import { taskRow } from '../task-rows.js';
 import { changePage, lastReview } from '../wiki-changes.js';
 import { excerptOf, leadsTo, plainText } from '../wiki-text.js';
 
-/** Of one save or one addition. */
+/** For one save, or one addition. */
 const MAX_TEXT = 200_000;
 
 /** The pages themselves: their text, versions, links and files. */
@@ -52,7 +52,7 @@ export const wikiPages: Family = {
   ],
 };
 
-/** Only the newer server adds to a page in one step. */
+/** Only the newer server can add to a page in one step. */
 export const wikiAppend: Family = {
   answers: 'flat',
   on: 'desktop',
@@ -69,7 +69,7 @@ type PageCall = Call & { ids: { id: Id } };
 
 function read(call: PageCall): { doc: WikiDoc; links: WikiLink[] } {
   const page = call.world.wiki.pages.get(call.ids.id);
-  // Codes that the app has its own sentences for.
+  // The app has its own sentences for these codes.
   if (!page) throw new Refusal(404, 'not_found');
   if (!seesPage(call, page)) throw new Refusal(403, 'forbidden');
   const links = call.world.wiki.links.where(item => item.document_id === page.id);
@@ -105,7 +105,7 @@ function docRow(call: Call, page: WikiPage): WikiDoc {
   };
 }
 
-/** Nothing for work that is gone, or that this person may not see. */
+/** Empty for work that no longer exists, or that this person may not see. */
 function linkRow(call: Call, { target_type, target_id }: PageLink): WikiLink | [] {
   const { world, request } = call;
   const task = target_type === 'task' ? world.tasks.get(target_id) : undefined;

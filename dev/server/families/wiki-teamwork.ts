@@ -6,7 +6,7 @@ import type { PageAction, PageComment, Watch } from '../data/wiki.js';
 import type { ActionItem, Id, Notice, ReviewEvent, WikiComment } from '../records.js';
 import { addAction, addComment, addReview, lastReview, watchKey } from '../wiki-changes.js';
 
-/** What people do around a page: comments, action items, reviews, watches and the notices of all that. */
+/** Comments, action items, reviews and watches of a page, and the notices about them. */
 export const wikiTeamwork: Family = {
   answers: 'flat',
   routes: [
@@ -107,7 +107,7 @@ function ownActions(call: Call) {
 function saveAction(call: Call) {
   const { body, world } = call;
   const page = pageFor(call, body.id('document_id'));
-  // Screens and tools say "nobody" in different ways.
+  // Screens and tools send "nobody" in different ways.
   const assignee = body.raw('assignee_id') === '' ? null : body.optionalId('assignee_id');
   const { id } = addAction(call, page, {
     text: body.line('text', 500),
