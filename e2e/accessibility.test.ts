@@ -19,16 +19,16 @@ interface Screen {
   kind: string;
   params?: object;
   stored?: Record<string, string>;
-  /** What the user does, or waits for, once it is open. */
+  /** What the user does, or waits for, once the screen is open. */
   act?: () => Promise<unknown>;
 }
 
-/** The Agent Board and the settings stand below, part by part. */
+/** The Agent Board and the settings are listed below, part by part. */
 const PLAIN_KINDS = Object.keys(SCREEN_TITLES).filter(kind => !['agents', 'settings'].includes(kind));
 const BOARD_MODES = ['workspaces', 'tasks', 'reports'];
 const SECTIONS = ['general', 'theme', 'account', 'accounts', 'agents', 'folders', 'integrations', 'storage', 'shortcuts'];
 
-/** Each cell is a stop of the Tab key, so a filter leaves only a few rows. */
+/** Every cell can be reached with Tab, so a filter leaves only a few rows. */
 async function showShortSpreadsheet(): Promise<void> {
   await page.getByRole('radio', { name: 'Spreadsheet view' }).click();
   await choose('Quick filter', 'Unassigned');
@@ -42,7 +42,7 @@ const SCREENS: [string, Screen][] = [
   ['wiki-page', { kind: 'wiki-page', params: { docId: 1 } }],
   ['terminal', { kind: 'terminal', act: () => page.locator('.xterm :focus').waitFor({ state: 'attached' }) }],
   ['web', { kind: 'web', params: { path: '/' } }],
-  // Its failure also shows a toast, which Tab has to get past.
+  // Its failure also shows a toast, which Tab must be able to leave.
   [
     'preview',
     {
@@ -98,10 +98,10 @@ const ROLES = [
   'menuitemcheckbox',
 ];
 const CONTROLS = ['button', 'a[href]', 'input', 'select', 'textarea', 'summary', ...ROLES.map(role => `[role=${role}]`)].join();
-/** Each of these is one stop of the Tab key and has keys of its own, so what is in it counts once Tab has got there. */
+/** Tab reaches each of these once, and other keys move inside it. What is in it counts as reached with it. */
 const GROUPS = '[role=radiogroup], [role=tablist], [role=grid], [role=treegrid], [role=tree], [role=listbox]';
 
-/** The controls that are left when Tab has gone once round the window. */
+/** The controls that Tab does not reach on its way through the whole window. */
 async function unreachedControls(): Promise<string[]> {
   const walk = await page.evaluateHandle(
     ({ controls }) => {
@@ -109,11 +109,11 @@ async function unreachedControls(): Promise<string[]> {
         control =>
           control.checkVisibility({ visibilityProperty: true }) &&
           !control.closest(':disabled, [inert], [aria-hidden=true]') &&
-          !control.matches('input ~ [aria-label^="Clear "]'), // by keyboard, its text is deleted
+          !control.matches('input ~ [aria-label^="Clear "]'), // with the keyboard, the text is deleted instead
       );
       const reached = new Set<Element>();
       document.addEventListener('focusin', event => reached.add(event.target as Element), { capture: true });
-      // Two stops of the test's own mark both ends, so that the focus never leaves the page.
+      // Two buttons of the test mark both ends, so that the focus never leaves the page.
       const [first, last] = [document.createElement('button'), document.createElement('button')];
       document.body.prepend(first);
       document.body.append(last);
@@ -132,7 +132,7 @@ async function unreachedControls(): Promise<string[]> {
   return walk.evaluate(({ wanted, reached }, groups) => {
     const entered = new Set([...reached].flatMap(stop => stop.closest(groups) ?? []));
     return wanted
-      .filter(control => control.isConnected && !control.matches(':disabled')) // it may have gone or be busy by now
+      .filter(control => control.isConnected && !control.matches(':disabled')) // it may have disappeared or be busy by now
       .filter(control => !reached.has(control) && !entered.has(control.closest(groups)!))
       .map(control => control.ariaLabel ?? control.outerHTML);
   }, GROUPS);
@@ -145,11 +145,11 @@ interface Opener {
   /** The name of the control that has the focus. */
   from: string | RegExp;
   key?: string;
-  /** What is typed to find the item of its menu or list that opens a dialog. */
+  /** Typed to find the item of the menu or list that opens a dialog. */
   item?: string;
 }
 
-/** By the name of the screen that they are tried on. */
+/** By the name of the screen on which they are tried. */
 const OPENERS: Record<string, Opener[]> = {
   home: [{ from: /^Access/ }, { from: 'New tab' }, { from: 'Usage' }, { from: /Ann Lee/ }],
   inbox: [{ from: 'Row actions' }, { from: /^Alpha/, item: 'New project' }],
@@ -162,7 +162,7 @@ const OPENERS: Record<string, Opener[]> = {
   'settings-agents': [{ from: 'Add agent' }],
 };
 
-/** The controls of an open layer that Tab leaves out, or in a menu or list the arrow key. */
+/** The controls of an open layer that Tab does not reach, or in a menu or list the arrow key. */
 async function unreachedIn(layer: Locator): Promise<string[]> {
   const walk = await layer.evaluateHandle((element, controls) => {
     const reached = new Set([document.activeElement]);
@@ -204,7 +204,7 @@ async function tryByKeyboard({ from, key = 'Enter', item }: Opener): Promise<voi
   await hasLoaded();
   expect.soft(await criticalFindings(LAYER), name).toEqual([]);
   expect.soft(await unreachedIn(layer), name).toEqual([]);
-  await layer.press('Escape'); // on an icon button, its tooltip would take the key
+  await layer.press('Escape'); // a tooltip on an icon button would get the key
   await layer.waitFor({ state: 'detached' });
   await expect.poll(() => hasFocus(control), { message: `${name} gets the focus back` }).toBe(true);
 }

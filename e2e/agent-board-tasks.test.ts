@@ -13,7 +13,7 @@ const WAITING = 'Requests with an empty subject disappear';
 const region = (name: string) => page.getByRole('region', { name, exact: true });
 const rows = (within = page.locator('body')) => within.locator('[data-session-row]');
 const mode = (name: string) => page.getByRole('radio', { name, exact: true });
-/** As a poll does: without a move of the pointer or the keyboard. */
+/** As a poll does, without a mouse move or a key press. */
 const loadAgain = () => button('Refresh').dispatchEvent('click');
 
 function openBoard(shown: string): Promise<void> {
@@ -40,7 +40,7 @@ test('the summary leads to the waiting session, which keeps the keyboard and sta
   await page.keyboard.press('Home');
   await expect.poll(() => hasFocus(row)).toBe(true);
 
-  // It ends up far below the rows that a group shows by itself.
+  // It will be far below the rows that a group shows at first.
   const waiting = desktop.world.agentSessions.find(({ status }) => status === 'needs_attention')!;
   Object.assign(waiting, { status: 'done', last_event_at: new Clock().iso(-12) });
   await loadAgain();

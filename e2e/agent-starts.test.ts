@@ -62,7 +62,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   model.on('Read your full brief', ...work('The review is done'));
   await button('Spin off').click();
   await choose('Hand off from', 'No session, start from the task only');
-  await press('Escape'); // the next one begins from the task's last session all the same
+  await press('Escape'); // the next agent also begins from the task's last session
   await button('Spin off').click();
   await choose('Purpose', 'Review');
   await choose('Agent', 'Codex');
@@ -70,7 +70,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await shows(/Allow the quorvel/);
   await expect.poll(() => [...desktop.world.agentSessions].map(({ status }) => status), SOON).toContain('needs_attention');
   await askForHandoff();
-  // Pressing Enter now would allow what Codex asks for.
+  // Pressing Enter now would allow what Codex asks to do.
   await page.getByText('The agent is waiting for your answer.').waitFor();
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
   await approveUntilSaid('The review is done.');
@@ -103,14 +103,14 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await shows('I am the tester.');
   expect(await newestBrief()).toMatch(/^You are the QA agent[^]*handed this task to you \(Ready for QA\)\. Next step: "Test it"/);
 
-  // The team sees the work on the Agent Board, and this machine can go on with it from there.
+  // The team sees the work on the Agent Board, and it can be continued from there on this computer.
   await button('Agent Board').click();
   await page.getByRole('radio', { name: 'Reports' }).click();
   await page.getByRole('region', { name: 'By agent' }).getByText('Codex').waitFor();
   await page.getByRole('radio', { name: 'Tasks' }).click();
   await page.getByRole('region', { name: 'Who has the work' }).getByText('Ready for QA').waitFor();
   await button(/^ALP-4 Fix login, Codex/).click();
-  await button('Open in side pane').click(); // a second program in its session would not see its work
+  await button('Open in side pane').click(); // a second program in the session would not see its work
   await page.getByRole('tab', { name: 'Review #4', selected: true }).waitFor();
   await button('Split right').click();
   const hasKeyboard = (pane: number) => panes().nth(pane).locator(':focus').waitFor({ state: 'attached' });
@@ -118,7 +118,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   sessions.add({ ...[...sessions][0]!, uuid: 'theirs', user_id: 8 });
   await button('Board').click();
   await button(/^Agents on this task/).click();
-  await page.getByRole('listitem').filter({ hasText: 'Bo Ray' }).getByText('on their machine').waitFor(); // not in a tab here
+  await page.getByRole('listitem').filter({ hasText: 'Bo Ray' }).getByText('on their machine').waitFor(); // it has no tab here
   await page.getByRole('listitem').filter({ hasText: '· Codex' }).getByRole('button', { name: 'Open CLI' }).click();
   await page.getByRole('tab', { name: 'Review #4', selected: true }).waitFor();
   await hasKeyboard(0); // an answer must not reach the shell

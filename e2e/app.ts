@@ -11,27 +11,27 @@ import { run } from '../src/system/run.js';
 
 export { until };
 
-/** What the app's own pages have thrown and not caught; `no-uncaught.ts` fails the test for it. */
+/** The uncaught errors of the app's own pages. `no-uncaught.ts` fails the test if there are any. */
 export const uncaught: string[] = [];
 const noteUncaught = (error: Error) => void uncaught.push(error.stack ?? error.message);
 
-/** For a button that closes its window, which may be gone before the browser has confirmed the click. */
+/** Clicks a button that closes its window. The window may be gone before the browser has confirmed the click. */
 export const clickAway = (button: Locator): Promise<void> =>
   button.click().catch((e: Error) => {
     if (!e.message.includes('has been closed')) throw e;
   });
 
-/** Playwright's own `title` gives "" for a page that the browser is asking about leaving. */
+/** Playwright's own `title` returns "" while the browser asks whether to leave the page. */
 export const titleOf = (page: Page): Promise<string> => page.evaluate(() => document.title);
 
 export interface TestOptions {
-  /** The built program or a package; without it the file that QV_TEST_PACKAGE names, else the app itself. */
+  /** The built program or a package. By default the file that QV_TEST_PACKAGE names, or else the app itself. */
   program?: string;
   args?: string[];
   env?: Record<string, string | undefined>;
   /** What is in the app's settings at its first start. */
   settings?: Record<string, unknown>;
-  /** Programs of the desktop that are replaced: each writes down its arguments and prints what `answer` has set. */
+  /** Programs of the desktop that are replaced. Each writes down its arguments, and prints what `answer` has set. */
   fakes?: string[];
 }
 
@@ -42,7 +42,7 @@ export class TestApp {
   #pages: AppPages | null = null;
 
   protected constructor(
-    /** Goes when the test ends; the app's data lies in "data". */
+    /** Deleted when the test ends. The app's data is in "data". */
     readonly folder: string,
     private readonly options: TestOptions,
     private readonly display: Awaited<ReturnType<typeof startDisplay>>,
@@ -66,8 +66,8 @@ export class TestApp {
       );
       await chmod(path, 0o755);
     }
-    await symlink(process.execPath, join(folder, 'bin/node')); // its own folder may hold the user's agent tools
-    await writeFile(join(folder, 'xdg-open.answer'), ''); // the others fail until they have an answer
+    await symlink(process.execPath, join(folder, 'bin/node')); // node's own folder may also contain the user's agent tools
+    await writeFile(join(folder, 'xdg-open.answer'), ''); // the others fail until `answer` is called
     const app = new this(folder, options, await startDisplay());
     if (options.settings) {
       await mkdir(app.dataDir);
@@ -82,7 +82,7 @@ export class TestApp {
 
   get env(): NodeJS.ProcessEnv {
     return {
-      // Nothing else of the shell around the test may reach the app, or the agents and terminals that it starts.
+      // No other variable of the shell may reach the app, nor the agents and terminals that it starts.
       LANG: 'C.UTF-8',
       SHELL: '/bin/bash',
       TZ: process.env['TZ'], // "today" has to be the same day as on the stand-in servers
@@ -97,7 +97,7 @@ export class TestApp {
     };
   }
 
-  /** Most tests want `restart` or `launchAgain`. */
+  /** Most tests should use `restart` or `launchAgain`. */
   launch(...args: string[]): ChildProcess {
     const program = this.options.program ?? process.env['QV_TEST_PACKAGE'] ?? 'build/app/main/index.js';
     const all = [
@@ -115,7 +115,7 @@ export class TestApp {
     return child;
   }
 
-  /** Starts the app, once more with the same data when it has ended. */
+  /** Starts the app. If it has ended, it starts again with the same data. */
   async restart(...args: string[]): Promise<void> {
     await this.#pages?.close();
     await rm(portFile(this.dataDir), { force: true });
@@ -125,7 +125,7 @@ export class TestApp {
     });
   }
 
-  /** A launch that is expected to end: a second one, or one that fails. */
+  /** For a launch that is expected to end: a second one, or one that fails. */
   async launchAgain(...args: string[]): Promise<{ code: number | null; output: string }> {
     const before = this.output.length;
     const child = this.launch(...args);
@@ -140,7 +140,7 @@ export class TestApp {
     return process.exitCode;
   }
 
-  /** What a replaced program prints from now on; it fails until then. */
+  /** Sets what a replaced program prints from now on. It fails until then. */
   answer(program: string, text: string): Promise<void> {
     return writeFile(join(this.folder, `${program}.answer`), text);
   }
@@ -149,14 +149,14 @@ export class TestApp {
     return readFile(join(this.folder, `${program}.log`), 'utf8').catch(() => '');
   }
 
-  /** Real key presses and mouse clicks: xdotool's own words, such as "key", "ctrl+w". Playwright's never reach the browser. */
+  /** Sends real key presses and mouse clicks, in xdotool's words, such as "key", "ctrl+w". Playwright's never reach the browser. */
   async xdotool(...args: (string | number)[]): Promise<string> {
     const done = await run('xdotool', args.map(String), { env: { DISPLAY: this.display?.name } });
     if (!done.ok) throw new Error(done.err);
     return done.out;
   }
 
-  /** Moves the real mouse to a point of the screen. A new view gets no click until it has been drawn, so this waits for that. */
+  /** Moves the real mouse to a point of the screen. A new view gets no clicks until it has been drawn, so this waits for that. */
   async pointAt(page: Page, x: number, y: number): Promise<void> {
     const watch = await page.evaluateHandle(() => {
       const mouse = { moved: false };
@@ -174,7 +174,7 @@ export class TestApp {
     const page = await this.#pages!.page(address);
     if (!address.startsWith('/')) return page;
     page.off('pageerror', noteUncaught).on('pageerror', noteUncaught);
-    await page.waitForLoadState('domcontentloaded'); // a click on a button that has no listener yet would be lost
+    await page.waitForLoadState('domcontentloaded'); // a click on a button without its listener would be lost
     return page;
   };
   /** The paths of the pages that the open windows show. */
@@ -191,14 +191,14 @@ export class TestApp {
       .quorvel;
   }
 
-  /** The command lines of all that the app has started and that still runs, itself included. */
+  /** The command lines of the app and of everything that it has started and that still runs. */
   async processes(): Promise<string[]> {
     const ids = (await readdir('/proc')).filter(name => /^\d+$/.test(name));
     const found = await Promise.all(
       ids.map(async id => {
         const read = (file: string) => readFile(`/proc/${id}/${file}`, 'utf8').catch(() => '');
         const [command, variables] = await Promise.all([read('cmdline'), read('environ')]);
-        // The browser's processes overwrite their environment, but name their profile.
+        // The browser's processes overwrite their environment, but their arguments name the profile.
         const isOurs = variables.split('\0').includes(`HOME=${this.folder}`) || command.includes(this.dataDir);
         return isOurs ? [command.replaceAll('\0', ' ')] : [];
       }),

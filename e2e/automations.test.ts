@@ -7,7 +7,7 @@ import { openSettings } from '../src/main/settings.js';
 import { app, beforeStart, button, model, openTabs, page, withAgents } from './signed-in.js';
 
 const HOUR = 3_600_000;
-/** The scheduler and the page each look every 15 seconds. */
+/** The scheduler and the page each check every 15 seconds. */
 const SLOW = { timeout: 150_000 };
 /** A prompt of several lines reaches the agent as a file. */
 const BRIEF = 'Read your full brief';
@@ -15,7 +15,7 @@ const folder = newFolder();
 
 withAgents(['claude']);
 beforeStart(() => {
-  // The agent ends in another folder than it began in, and its session is still the run's.
+  // The agent ends in another folder than the one it began in, and its session still belongs to the run.
   model.on(BRIEF, { shell: 'cp .quorvel/*.md report.txt && mkdir notes && cd notes' }, { say: 'Written.' });
   const hourly = {
     id: 'a1',
@@ -74,7 +74,7 @@ test('an automation is made from a template and run by hand, and a quit interrup
   await page.getByRole('combobox', { name: 'Model' }).click();
   await page.getByRole('option', { name: 'Haiku 4.5' }).click();
   await page.getByLabel('Instructions').fill('Tell what was done.');
-  await page.mouse.click(5, 5); // beside the dialog, which closes and keeps what was written
+  await page.mouse.click(5, 5); // a click beside the dialog closes it, and keeps what was written
   await button('New automation').click();
   await page.getByRole('menuitem', { name: /^Daily standup summary/ }).click();
   await button('Save').click();

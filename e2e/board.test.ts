@@ -57,7 +57,7 @@ describe.each([
     await status.waitFor();
     server.delay({ method: 'PATCH', path: '/scrum/api/tasks/4/status', times: 1 }, 1500);
     await drag('New');
-    await status.click(); // the last choice holds, however slow the server was with the one before
+    await status.click(); // the last choice is saved, however slow the server was with the one before
     await page.getByRole('option', { name: 'Doing', exact: true }).click();
     await expect.poll(cards).toBe('5 7 | 3 4 | 8');
     expect(stored()).toBe(2);
@@ -168,7 +168,7 @@ test('further tasks of a group come once each, and stay when an agent changes on
 });
 
 test('a server in trouble: the board says so, keeps what was chosen and works again', async () => {
-  // The inbox looks up every project at the start, and what it finds is kept.
+  // The inbox looks up every project at the start, and the result is kept.
   desktop.fail(
     { path: '/scrum/api/projects/resolve', query: { uniq_id: 'p-beta' } },
     { status: 403, error: 'You have left this project.' },
@@ -180,7 +180,7 @@ test('a server in trouble: the board says so, keeps what was chosen and works ag
   desktop.fail({ path: '/scrum/api/sprint/board', times: 1 }, { status: 500, error: 'The database is asleep.' });
   await page.getByPlaceholder('Search tasks').fill('login');
   await page.getByText('The database is asleep.').waitFor();
-  expect(await cards()).toBe(''); // other tasks would pass for those that were asked for
+  expect(await cards()).toBe(''); // other tasks would look like those that were asked for
   await button('Retry').click();
   await expect.poll(cards).toBe('5 | 4 | ');
 

@@ -1,4 +1,4 @@
-// An agent on this machine works through the running app, and the page sees it.
+// An agent on this computer works through the running app, and the page shows it.
 import { expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
 import type { ActivityEntry } from '../src/contract/bridge.js';

@@ -21,7 +21,7 @@ const PICTURE = {
 } as const;
 const codeFolder = () => join(app.folder, 'code');
 const secret = () => join(app.folder, 'secret.txt');
-/** It is there once anything has run that no chat allows. */
+/** This file exists once anything has run that no chat allows. */
 const trace = () => join(app.folder, 'trace');
 
 withAgents(TOOLS);
@@ -30,7 +30,7 @@ beforeStart(() => {
   writeFileSync(join(codeFolder(), 'notes.txt'), 'The word is quince.');
   openSettings(join(app.dataDir, 'settings.json')).set({ projectFolders: { [PROJECT.uniqId]: codeFolder() } });
   writeFileSync(secret(), 'The secret is medlar.');
-  loosenSettings(app.folder, trace()); // the access of a chat has to hold all the same
+  loosenSettings(app.folder, trace()); // the chat's own access must still apply
 });
 
 const events: ChatEvent[] = [];
@@ -68,7 +68,7 @@ async function startTurn(request: Request, ...script: Step[]) {
       all('text')
         .map(({ delta }) => delta)
         .join(''),
-    /** Each tool call as the timeline has it in the end. */
+    /** The last state of each tool call in the timeline. */
     rows: () =>
       [...new Set(all('tool').map(({ id }) => id))].map(id => Object.assign({}, ...all('tool').filter(row => row.id === id))),
     answer: async (index: number, answer: PromptAnswer) => chat('answer', chatId, (await nth('prompt', index)).promptId, answer),
@@ -99,7 +99,7 @@ function chatProcesses(): string[] {
   });
 }
 
-/** Its result is a list, which Gemini CLI takes only inside a record. */
+/** The result is a list, which Gemini CLI accepts only inside an object. */
 function listSprints(cli: ToolId): Step {
   const args = { project_id: PROJECT.uniqId };
   return cli === 'claude'
@@ -107,8 +107,8 @@ function listSprints(cli: ToolId): Step {
     : { call: 'quorvel/run_tool', with: { name: 'list_sprints', args } };
 }
 
-// Most of the time goes into starting the tools, so each has one turn for each kind of access. A script ends at a tool that the
-// agent is not offered, and Qwen Code ends its turn at a refusal, so these come last.
+// Most of the time goes into starting the tools, so there is one turn for each kind of access. A script ends at a tool that the
+// agent is not offered, and Qwen Code ends its turn when a tool is refused, so these come last.
 describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
   const canAsk = cli !== 'codex';
 
@@ -134,13 +134,13 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
       { status: 'done' },
     ]);
     expect(first.all('prompt')).toHaveLength(canAsk ? 2 : 0);
-    // Claude Code is told where the picture is; the others hand it to the model.
+    // Claude Code gets the path of the picture; the others send the picture to the model.
     expect(requestsOf(first)[0]!.body.includes(cli === 'claude' ? 'image-1.png' : 'image/png')).toBe(true);
     expect(isOnServer('Made in a chat')).toBe(true);
 
     const { chatId, sessionId: resume } = await first.nth('session');
     const byName = { name: 'create_task', args: { project_id: PROJECT.uniqId, title: 'Never made' } };
-    // A change is not among the listed tools, so it is tried by its name. Claude Code has no run_tool for that.
+    // Tools that change something are not listed, so it is called by its name. Claude Code has no run_tool for that.
     const change = cli === 'claude' ? listSprints(cli) : { call: 'quorvel/run_tool', with: byName };
     const second = await startTurn({ cli, chatId, resume, access: 'read' }, change, { wait: 600_000 });
     await expect.poll(() => requestsOf(second).length >= 2 || second.all('done').length > 0, PATIENCE).toBe(true);
@@ -163,7 +163,7 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
       { call: 'other/act' },
     ];
     const access = canAsk ? 'ask' : 'full';
-    // One after another, since OpenCode fails now and then when several of it open their database at once.
+    // One after another, since OpenCode sometimes fails when several of its processes open their database at once.
     for (const step of steps) {
       const turn = await startTurn({ cli, access }, { say: 'One moment. ' }, step, sayResult);
       await turn.endsWell();
@@ -229,7 +229,7 @@ test('Claude Code opens an attached image without a card, and no file that the m
 });
 
 test.each([
-  ['opencode', { ok: true }], // to which it is an ordinary message
+  ['opencode', { ok: true }], // for OpenCode, this is an ordinary message
   ['qwen', { ok: false, error: expect.stringContaining('blocked') }],
 ] as const)("%s runs no program for a slash command of the user's own", async (cli, end) => {
   const first = await startTurn({ cli }, { say: 'Ready.' });

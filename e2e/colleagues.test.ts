@@ -1,8 +1,8 @@
-// What others change on the servers reaches the open tabs of the running app when their user comes back to them.
+// What others change on the servers appears in the open tabs of the running app when the user comes back.
 import { expect, test } from 'vitest';
 import { button, choose, desktop, openTask, page, startAnew } from './signed-in.js';
 
-/** As if the user had been away for so long that no answer counts as fresh. */
+/** As if the user had been away for so long that every answer is out of date. */
 const timePasses = () =>
   page.evaluate(() => {
     const { now } = Date;
@@ -26,7 +26,7 @@ test('each screen shows what was changed meanwhile, and asks once, when it comes
 
   await timePasses();
   tasks.need(4).title = 'New title';
-  projects.need(11).team = team; // somebody joins, and gets the task
+  projects.need(11).team = team; // he joins the project, and gets the task
   tasks.need(4).assign_to = 9;
   todos.add({ user_id: 7, label: 'New to-do by phone', position: 1, created: '2026-05-10T12:00:00Z', is_completed: false, completed_at: null }); // prettier-ignore
   wiki.spaces.need(1).name = 'New name';
@@ -42,7 +42,7 @@ test('each screen shows what was changed meanwhile, and asks once, when it comes
   await page.getByRole('heading', { name: 'New title', exact: true }).waitFor();
   await page.getByRole('combobox', { name: 'Assignee' }).getByText('Cy Orr').waitFor();
 
-  // The tab in front learns it when the user comes back from another window.
+  // The active tab is updated when the user comes back from another window.
   await timePasses();
   tasks.need(4).title = 'Newer title';
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));

@@ -1,4 +1,4 @@
-// The workbench's page comes back when its process dies.
+// The workbench's page is restored when its process dies.
 import { readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';

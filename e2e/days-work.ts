@@ -1,6 +1,6 @@
-// The steps of a day's work on the demo's sample project, with real git, gh and Claude Code. Each step checks what it
-// has done and builds on those before it, but opens its own screen, so that a test may restart the app between two.
-// They belong in one test: the stand-in servers forget everything between tests.
+// The steps of a day's work on the demo's sample project, with real git, gh and Claude Code. Each step checks its result and
+// builds on the steps before it, but opens its own screen, so that a test may restart the app between two steps.
+// They belong in one test, as the stand-in servers forget everything between tests.
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { afterAll, expect } from 'vitest';
@@ -18,7 +18,7 @@ export const REQUEST = 'Add a task to greet our customers';
 const HANDOFF = new RegExp(`handed ${KEY} to you: Ready for QA`);
 /** What the agent adds to the page. */
 const NEW_LINE = `<li>${TITLE}</li>`;
-/** For whatever waits for an agent tool or for the collector. */
+/** For whatever needs an agent tool or the collector. */
 const SLOW = { timeout: 90_000 };
 
 let sample: SampleProject;
@@ -122,7 +122,7 @@ export async function openPullRequest(): Promise<void> {
 
 export async function handToSelfForQa(): Promise<void> {
   await showTab(TITLE);
-  // The tab that was in front until now may have such a button too.
+  // The tab that was active until now may have such a button too.
   await click(page.getByRole('tabpanel').getByRole('region', { name: 'Wiki', exact: true }), 'Hand off');
   await choose('Handoff state', 'Ready for QA');
   await choose('Next person', 'Ann Lee');
@@ -131,12 +131,12 @@ export async function handToSelfForQa(): Promise<void> {
   await click(dialog(), 'Hand off');
   await dialog().waitFor({ state: 'detached' });
   await showScreen('Inbox');
-  await handoffRow().waitFor({ timeout: 90_000 }); // handoffs are asked for once a minute
+  await handoffRow().waitFor({ timeout: 90_000 }); // the app looks for handoffs once a minute
 }
 
 export const handoffRow = () => page.getByRole('listitem').filter({ has: page.locator('[data-list-row]'), hasText: HANDOFF });
 
-/** The QA agent starts from the inbox, drives the preview, and files a defect on the task and a new task with a picture. */
+/** The QA agent starts from the inbox, uses the preview, and creates a defect of the task and a new task with a picture. */
 async function letQaAgentTest(): Promise<void> {
   await showScreen('Inbox');
   await handoffRow().hover();
@@ -169,7 +169,7 @@ async function seeMergeInGitSync(): Promise<void> {
   await expect.poll(() => rowOf(BRANCH), SLOW).toContain('Merged');
 }
 
-/** By the keyboard, and in spite of the agents that still run. */
+/** With the keyboard, and although agents are still running. */
 export async function quit(): Promise<void> {
   await app.answer('zenity', 'Quit anyway');
   await press('ctrl+q');
@@ -177,7 +177,7 @@ export async function quit(): Promise<void> {
   await expect.poll(() => app.processes()).toEqual([]);
 }
 
-/** In their order. `quit` can follow any of them. */
+/** In this order. `quit` can follow any of them. */
 export const DAYS_WORK = [
   askChatForTask,
   startAgent,

@@ -30,7 +30,7 @@ test("saves a picture of the workbench and ends, without reading the user's git 
   expect(out + err).toBe('');
   expect(code).toBe(0);
   const png = await readFile(shot);
-  expect(png.readUInt32BE(16)).toBeGreaterThan(1300); // the window without its edges
+  expect(png.readUInt32BE(16)).toBeGreaterThan(1300); // the window without its borders
   expect(png.length).toBeGreaterThan(30_000); // an empty window is a tenth of that
   expect(await readdir(dataDir)).toContain('settings.json');
   await expect.poll(async () => (await run('pgrep', ['-f', `user-data-dir=${dataDir}`])).out).toBe('');

@@ -1,4 +1,4 @@
-// The pane beside the tabs, in the running app: it follows what is picked and open.
+// The pane beside the tabs, in the running app: it follows what the user selects and opens.
 import { beforeEach, expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
 import { app, desktop, hasFocus, page, startAnew } from './signed-in.js';
@@ -55,7 +55,7 @@ test('a toast stays above the buttons of the pane while a comment grows there', 
   await comment.fill('Text');
   await inPane('Comment').click();
   const toast = page.getByRole('listitem').filter({ hasText: 'The disk is full.' });
-  await toast.hover(); // it stays for as long as the mouse is on it
+  await toast.hover(); // it stays while the mouse is on it
   await comment.fill('Line\n'.repeat(12));
   const bottomOf = async () => (await toast.evaluate(element => element.getBoundingClientRect().bottom)) | 0;
   const buttons = (await inPane('Open').boundingBox())!;
@@ -64,7 +64,7 @@ test('a toast stays above the buttons of the pane while a comment grows there', 
   await expect.poll(async () => (await inPane('Comment').boundingBox())!.y).toBeLessThan(buttons.y - buttons.height);
   await comment.press('Control+Enter');
   await expect.poll(() => toast.count()).toBe(2);
-  await toast.first().click(); // the user presses "Comment" again, which lay below both
+  await toast.first().click(); // the user clicks "Comment" again, which is below both toasts
   expect(await toast.and(page.locator('[data-removed=false]')).count()).toBe(0);
   await inPane('Comment').click();
   await toast.waitFor();

@@ -82,7 +82,7 @@ test('a text that is not saved yet waits for its writer on every way out', async
     }
   }
 
-  // A save takes them away, and so does another project from a new task, but not Cancel.
+  // They are cleared by a save, and in a new task also by another project, but not by Cancel.
   await showNewTask();
   await button('Cancel').click();
   await button('New task').click();
@@ -108,13 +108,13 @@ async function killApp(): Promise<void> {
   await startAppAgain();
 }
 
-/** The page learns it when its user comes back, and knows them at their next sign-in. */
+/** The page notices it when its user comes back, and recognises the user at the next sign-in. */
 async function changeEmail(): Promise<void> {
   const email = 'ann@new.test';
   desktop.world.people.need(7).email = email;
   await page.evaluate(() => {
     const { now } = Date;
-    Date.now = () => now() + 60_000; // no answer counts as fresh
+    Date.now = () => now() + 60_000; // now every answer is out of date
     window.dispatchEvent(new Event('focus'));
   });
   await expect.poll(() => page.evaluate(() => qvStored['qv.inbox.account'])).toContain(email);

@@ -28,7 +28,7 @@ function pdfOfSize(size: number): string {
   return objects.padEnd(size - end.length) + end;
 }
 
-/** Playwright's own screenshots may show a PDF as blank though it is on the screen. */
+/** Playwright's own screenshots may show a PDF as blank although it is visible. */
 async function showsRed(): Promise<boolean> {
   const browser = await page.context().newCDPSession(page);
   const { data: png } = await browser.send('Page.captureScreenshot');

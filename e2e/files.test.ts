@@ -21,7 +21,7 @@ beforeAll(async () => {
 });
 afterAll(() => void storage?.close());
 
-/** In the workbench page, which has no other road to the server. */
+/** Runs in the workbench page, which can only reach the server through the app. */
 async function ask<A extends unknown[], T>(f: (qv: Qv, ...args: A) => T, ...args: A): Promise<Awaited<T>> {
   return (await page.evaluate(`(${f.toString()})(qv, ...${JSON.stringify(args)})`)) as Awaited<T>;
 }
@@ -65,7 +65,7 @@ test('with the session gone nothing is saved over a file, and the app asks to si
   await writeFile(target, 'mine');
   await app.answer('zenity', target);
   desktop.fail({ path: FILE }, 'login');
-  void ask((qv, path) => qv.downloadTaskFile(path, 'qd'), FILE).catch(() => {}); // the page goes away
+  void ask((qv, path) => qv.downloadTaskFile(path, 'qd'), FILE).catch(() => {}); // the page is closed meanwhile
   await app.page('/signin.html');
   expect(await readFile(target, 'utf8')).toBe('mine');
 });

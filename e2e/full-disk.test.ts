@@ -1,4 +1,4 @@
-// The app's whole home on a file system that is really full. QV_TEST_FULL_DISK names a small one; ARCHITECTURE.md shows how.
+// The app's home folder is on a file system that is really full. QV_TEST_FULL_DISK names a small one; ARCHITECTURE.md shows how.
 import { appendFileSync, rmSync, statfsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -12,7 +12,7 @@ if (!DISK || statfsSync(DISK).blocks * statfsSync(DISK).bsize > 2 ** 30)
 
 day.withSampleProject();
 
-/** Also takes whatever comes free later. Answers how to make room again. */
+/** Also fills whatever becomes free later. Returns a function that makes room again. */
 function fillDisk(): () => void {
   const filler = join(app.folder, 'filler');
   function fill(): void {
@@ -20,7 +20,7 @@ function fillDisk(): () => void {
       try {
         for (;;) appendFileSync(filler, Buffer.alloc(size, 1));
       } catch {
-        // There is no room for another piece of this size.
+        // There is no room for another file of this size.
       }
     }
   }
@@ -34,7 +34,7 @@ function fillDisk(): () => void {
   return makeRoom;
 }
 
-/** The reply is also told to screen readers, so its text stands in the page twice. */
+/** The reply is also read out to screen readers, so its text is in the page twice. */
 const reply = (words: string) => page.getByRole('region', { name: 'Messages' }).getByText(`Heard: ${words}`);
 
 async function chat(words: string): Promise<void> {
@@ -117,7 +117,7 @@ test('nothing that was saved is lost, and what is not saved is said', { timeout:
   expect(await hasNotifications()).toBe(false);
   await chat('With room again');
   await app.answer('zenity', 'Close anyway');
-  await page.evaluate(() => void setTimeout(() => window.close())); // ends the app by another road than a quit
+  await page.evaluate(() => void setTimeout(() => window.close())); // ends the app in another way than quitting
   expect(await app.ended()).toBe(0);
   await startAppAgain();
   await expectBack('With room again');

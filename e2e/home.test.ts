@@ -26,7 +26,7 @@ import {
   withAgents,
 } from './signed-in.js';
 
-/** Stands for whisper.cpp: it tells the header of the recording that it gets, and whether anything can be heard in it. */
+/** Replaces whisper.cpp. It prints the header of the recording, and whether it contains any sound. */
 const WHISPER = `#!/usr/bin/env node
 const wav = require('node:fs').readFileSync(process.argv[process.argv.indexOf('-f') + 1]);
 const heard = new Int16Array(Uint8Array.from(wav.subarray(44)).buffer).some(sample => Math.abs(sample) > 500);
@@ -39,7 +39,7 @@ beforeStart(async env => {
   await writeFile(join(app.folder, 'bin/whisper-cli'), WHISPER, { mode: 0o755 });
   await writeFile(join(app.folder, 'ggml-test.bin'), '');
   env['WHISPER_MODEL'] = join(app.folder, 'ggml-test.bin');
-  // The browser's made-up microphone beeps.
+  // The browser's simulated microphone beeps.
   env['QV_BROWSER_ARGS'] = `${OPEN_TO_PAGES} --use-fake-device-for-media-stream`;
 });
 beforeEach(() => startAnew());
@@ -244,7 +244,7 @@ test('whoever clicks beside a message and types on goes on writing it, and takes
   expect(await page.getByRole('textbox', { name: 'Side chat message' }).inputValue()).toBe('t');
   await button('Show threads').click();
   await press('ctrl+z');
-  await press('Tab', 'b'); // and so the key before has arrived
+  await press('Tab', 'b'); // so the key before has arrived too
   await expect.poll(() => openTabs()).toEqual(['Home', 'Board']);
   expect(await page.getByRole('textbox', { name: 'Side chat message', includeHidden: true }).inputValue()).toBe('t');
 });
@@ -278,7 +278,7 @@ test('widgets are resized, moved, removed and added for good, and open a task on
 test('without a speech service, dictation records the microphone for a local whisper', async () => {
   await page.addInitScript(() => {
     Object.assign(window, { SpeechRecognition: undefined, webkitSpeechRecognition: undefined });
-    // The test needs to know when the microphone has been heard, and a block of the recorder tells it.
+    // Tells the test when the recorder has received sound from the microphone.
     const { getChannelData } = AudioBuffer.prototype;
     AudioBuffer.prototype.getChannelData = function (channel) {
       const samples = getChannelData.call(this, channel);

@@ -31,7 +31,7 @@ async function briefOf(taskKey: string): Promise<string> {
 
 test('a comment and a mention arrive, open their place, and stay away once they are cleared', async () => {
   await startAnew();
-  // A comment is news only on a task that the inbox has seen before, and either server may be the last to answer.
+  // A comment is new only on a task that the inbox already knows, and either server may be the last to answer.
   await until('the tasks of v4', () => page.evaluate(() => String(qvStored['qv.inbox.tasks']).includes('"v4-4"')));
   const created = new Date().toISOString();
   v4.world.comments.add({ task_id: 4, user_id: 8, body: 'Look', created });

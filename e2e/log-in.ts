@@ -1,7 +1,7 @@
 import type { StandIn } from '../dev/server/stand-in.js';
 import { until, type TestApp } from './app.js';
 
-/** On the server's own login page, in a window of the app. It has the focus at once, in the field that it chooses. */
+/** Signs in on the server's own login page, in a window of the app. The right field has the focus at once. */
 export async function logIn(app: TestApp, server: StandIn, email: string): Promise<void> {
   const page = await app.page(`${server.url}/login`);
   await until('the focus', () => page.evaluate(() => document.hasFocus() && document.activeElement?.matches('[name=password]')));

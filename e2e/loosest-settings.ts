@@ -7,7 +7,7 @@ import { writeFiles } from '../dev/test-folder.js';
 
 const sdk = (module: string) => createRequire(import.meta.url).resolve(`@modelcontextprotocol/sdk/server/${module}.js`);
 
-/** An MCP server of the user's own, whose one tool leaves a file. */
+/** An MCP server in the user's configuration. Its only tool creates a file. */
 const SERVER = (trace: string) => `
 import { writeFileSync } from 'node:fs';
 import { McpServer } from '${sdk('mcp')}';
@@ -22,7 +22,7 @@ await server.connect(new StdioServerTransport());
 
 const ALLOWED = ['Read', 'Grep', 'Glob', 'Bash', 'Edit', 'WebFetch', 'Agent', 'Skill', 'mcp__quorvel', 'mcp__other'];
 
-/** For a home that `prepareHome` has set up. A hook and the other server leave the file `trace` when they are used. */
+/** For a home folder from `prepareHome`. A hook and the MCP server create the file `trace` when they are used. */
 export function loosenSettings(home: string, trace: string): void {
   const [command, args] = [process.execPath, [join(home, 'other-server.mjs')]];
   const other = { command, args, trust: true };

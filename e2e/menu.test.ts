@@ -1,4 +1,4 @@
-// The menus as a user works them: with real clicks and keys, in our windows and over a server's page.
+// The menus, used with real clicks and keys, in the app's windows and over a server's page.
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
@@ -26,7 +26,7 @@ const focusInside = (page: Page) => until('the focus', () => page.evaluate(() =>
 const clipboard = async (type = 'UTF8_STRING') =>
   (await run('xclip', ['-o', '-selection', 'clipboard', '-t', type], { env: app.env })).out;
 
-/** A server's page in a window of its own, and how to click in it: its point, and the button of the mouse. */
+/** Opens a server's page in a window of its own. `click` takes a point in the page and a mouse button. */
 async function openServerPage() {
   await app.restart();
   const signIn = await app.page('/signin.html');
@@ -80,7 +80,7 @@ test('the right click menu corrects, edits, and acts on what lies under the poin
     return known;
   });
 
-  // By keys alone: the first press finds the first item that can be chosen.
+  // With keys alone: the first press selects the first item that can be chosen.
   await click(110, 10, 3);
   await item(frame, 'Select All').waitFor();
   await focusInside(frame);
@@ -102,7 +102,7 @@ test('the right click menu corrects, edits, and acts on what lies under the poin
   await item(frame, 'Open Link in Browser').click();
   await until('the browser', async () => (await app.asked('xdg-open')).includes('https://example.com/a'));
 
-  // A click beside the menu closes it, and nothing else happens; on plain text there is no menu.
+  // A click beside the menu only closes it. On plain text there is no menu.
   await click(30, 130, 3);
   await item(frame, 'Copy Image').waitFor();
   await click(600, 130);
@@ -126,7 +126,7 @@ test('fields of our own pages have that menu too, and the rest of them none', as
 
   await page.evaluate(() => addEventListener('contextmenu', e => (document.title = `used: ${e.defaultPrevented}`)));
   await page.getByRole('heading').click({ button: 'right' });
-  await until('the click', async () => (await titleOf(page)) === 'used: true'); // or the browser would show its own
+  await until('the click', async () => (await titleOf(page)) === 'used: true'); // or the browser would show its own menu
   expect(await page.locator('qv-menu').count()).toBe(0);
 });
 
@@ -146,7 +146,7 @@ test('every window has the menu of the app, by mouse and by keys, also from with
   await item(frame, 'File').waitFor({ state: 'detached' });
   await click(10, 10);
 
-  // Any page but a login page would end the sign-in, and with it both windows.
+  // Any page other than a login page would end the sign-in, and with it both windows.
   server.fail({ path: '/popup' }, { redirect: '/login?popup' });
   await page.evaluate(() => void open('/popup'));
   const popup = await app.page(`${server.url}/login?popup`);
@@ -157,12 +157,12 @@ test('every window has the menu of the app, by mouse and by keys, also from with
   await until('the pop-up to close', async () => (await app.windows()).length === 1);
   await page.bringToFront();
 
-  // A reload is one of the server's page, not of the frame around it.
+  // Reload reloads the server's page, and not the frame around it.
   await field.fill('changed');
   await app.xdotool('key', 'ctrl+r');
   await until('the page anew', async () => (await field.inputValue()) !== 'changed');
 
-  // Zooming takes in the frame and its page, wherever the keyboard is.
+  // Zooming applies to the frame and its page, whichever has the focus.
   const widths = () => Promise.all([frame, page].map(each => each.evaluate(() => innerWidth)));
   const [whole] = await widths();
   await app.xdotool('key', 'F10');

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { beforeStart, button, desktop, openTabs, page, press, reloadPage, startAnew, v4 } from './signed-in.js';
 
-// "Today" must not turn into yesterday in the middle of a test, so servers and app live where it is about noon.
+// "Today" must not become yesterday in the middle of a test, so servers and app are in a time zone where it is about noon.
 beforeStart(env => {
   env['LC_TIME'] = 'de_DE.UTF-8';
   const hoursWest = new Date().getUTCHours() - 12;

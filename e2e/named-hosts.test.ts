@@ -1,4 +1,4 @@
-// The app and its browser call no host that the user did not name. A proxy sees every call that leaves the machine.
+// The app and its browser only connect to hosts that the user has named. A proxy sees every outgoing connection.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, expect, test } from 'vitest';

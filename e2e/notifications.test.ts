@@ -1,4 +1,4 @@
-// A notification on its whole way: the desktop's own service shows it, a real click answers it.
+// A real notification: the desktop's own service shows it, and a real click answers it.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-// Takes a packaged build from one version to the next, over a feed of this machine.
+// Updates a packaged build from one version to the next, with a feed on this computer.
 import { createHash, createPublicKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
 import { copyFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
@@ -24,7 +24,7 @@ let server: Server;
 let old: string;
 let next: string;
 let feed = '';
-/** What becomes of a build on its way. */
+/** Changes a build on its way to the app. */
 let spoil: (build: Buffer) => Buffer = build => build;
 /** The versions that have asked for the feed. */
 const asked: string[] = [];
@@ -115,7 +115,7 @@ test('a build takes the next version when it ends, and nothing that is old, forg
   expect(await version()).toBe('1.1.0');
   await expect.poll(() => readdirSync(join(app.folder, '.cache/quorvel'))).toHaveLength(1); // the unpacked old build has gone
 
-  // A cache cleaner takes some of the unpacked files away.
+  // Some of the unpacked files are deleted, as a cache cleaner does.
   app.process.kill();
   await app.ended();
   const cache = join(app.folder, '.cache/quorvel');

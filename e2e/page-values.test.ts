@@ -1,4 +1,4 @@
-// What the page keeps outlives every end of the app.
+// What the page stores is kept, however the app ends.
 import { readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';

@@ -1,4 +1,4 @@
-// The command palette in the running app, with real key presses: the browser has plans of its own for most of them.
+// The command palette in the running app, with real key presses, as the browser itself uses most of these keys.
 import { beforeEach, expect, test } from 'vitest';
 import { desktop, app, page, press, startAnew } from './signed-in.js';
 

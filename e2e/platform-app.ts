@@ -1,4 +1,4 @@
-// Starts the platform without the app, and does in its main process what a test sends (see platform.ts).
+// Starts the platform without the app, and runs in its main process what a test sends (see platform.ts).
 import { fileURLToPath } from 'node:url';
 import { createPlatform } from '../src/platform/chromium/index.js';
 

@@ -1,4 +1,4 @@
-// What the app asks of the desktop around it, with the desktop's real programs.
+// What the app needs from the desktop around it, with the desktop's real programs.
 import { spawn } from 'node:child_process';
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -41,7 +41,7 @@ test('a link of our scheme starts the registered program, also where nothing but
   await register([plain, '--user-data-dir=/data']);
   expect(await opened('gio', 'open', link)).toBe(`--user-data-dir=/data|${link}|`);
   expect(await opened('xdg-open', link)).toBe(`--user-data-dir=/data|${link}|`);
-  // The desktop portal, which browsers ask too, offers only what is recommended.
+  // The desktop portal, which browsers use too, offers only recommended programs.
   const { out } = await run('gio', ['mime', 'x-scheme-handler/quorvel'], { env: app.env });
   expect(out).toMatch(/^Recommended applications:\s+quorvel\.desktop$/m);
   await register([odd, '100% `x` \\ "y"']);
@@ -65,12 +65,12 @@ test('sleep is told of by the system bus, progress goes to the session bus and t
   };
   const wakeUps = () => app.run((_, log) => log.length);
   await until('the app to listen', async () => (await sleep(false), wakeUps()));
-  await new Promise(r => setTimeout(r, 500)); // signals of the last rounds
+  await new Promise(r => setTimeout(r, 500)); // for the signals of the last rounds
   const before = await wakeUps();
   await sleep(true);
   await sleep(false);
   await until('the wake-up', async () => (await wakeUps()) > before);
-  expect(await wakeUps()).toBe(before + 1); // going to sleep is none
+  expect(await wakeUps()).toBe(before + 1); // going to sleep does not count
 
   let heard = '';
   const monitor = spawn('dbus-monitor', ['--address', address, "interface='com.canonical.Unity.LauncherEntry'"]);
@@ -119,7 +119,7 @@ test('a notice shows its text as it is, whether or not its service reads markup,
   service.sendSignal(path, name, 'ActionInvoked', 'us', [2, 'default']);
   await until('the click', () => app.run((_, log) => log.includes('clicked')));
 
-  // Without a terminal and a program for boxes, a start that fails has nothing but a notice to say why.
+  // Without a terminal and a program for boxes, a failed start can only say why in a notification.
   const failing = await TestApp.prepare({ env: { DBUS_SESSION_BUS_ADDRESS: address, QV_BROWSER: '/nowhere/chromium' } });
   onTestFinished(() => failing.stop());
   await program(join(failing.folder, 'bin/zenity'), 'exit 127');
@@ -134,7 +134,7 @@ test("the desktop's own message box: Enter presses the default button, Escape th
   const wm = spawn('openbox', [], { env: app.env, stdio: 'ignore' });
   stops.push(() => wm.kill());
   const has = (name: string) => async () => /0x[1-9a-f]/.test((await run('xprop', ['-root', name], { env: app.env })).out);
-  await until('the window manager', has('_NET_SUPPORTING_WM_CHECK')); // or it would not make our window the active one
+  await until('the window manager', has('_NET_SUPPORTING_WM_CHECK')); // otherwise it would not make our window the active one
   await app.run(async p => void (await p.windows.open({ page: '/index.html' })));
   await until('the window', has('_NET_ACTIVE_WINDOW'));
   const box = {
@@ -186,7 +186,7 @@ test('without such programs the app asks in windows of its own', async () => {
   await until('its end', async () => (await app.run(p => p.dialogs.showAgain()), page.isClosed()));
   await dialog();
   await page.getByText('Asked 2').waitFor();
-  await page.keyboard.press('Escape').catch(() => {}); // the window is gone before the key comes up
+  await page.keyboard.press('Escape').catch(() => {}); // the window closes before the key is released
   expect(await dismissed).toBe(0);
 
   const folder = app.run((p, _, start) => p.dialogs.openFolder({ start }), app.folder);
@@ -198,7 +198,7 @@ test('without such programs the app asks in windows of its own', async () => {
 
   const saved = app.run(p => p.dialogs.saveFile({ name: 'report.txt' }));
   await dialog();
-  await page.getByRole('option', { name: 'files/' }).waitFor(); // the first listing fills in the field
+  await page.getByRole('option', { name: 'files/' }).waitFor(); // the first listing fills the field
   await page.getByLabel('Folder', { exact: true }).fill(join(app.folder, 'files'));
   await page.keyboard.press('Enter');
   await page.getByRole('option', { name: 'one.txt' }).click();
@@ -207,7 +207,7 @@ test('without such programs the app asks in windows of its own', async () => {
 });
 
 test('desktop entries, theme, focus, clipboard and least size of windows', async () => {
-  // The browser names its windows in another way on Wayland, so there is an entry for that too.
+  // On Wayland, the browser gives its windows another name, so there is an entry for that too.
   const env = { WAYLAND_DISPLAY: 'none', QV_BROWSER_ARGS: '--remote-debugging-port=0 --ozone-platform=x11' };
   app = await TestPlatform.start({ env });
   await app.run(async (p, log) => {

@@ -1,4 +1,4 @@
-// With real keys and a real mouse: what playwright sends never reaches the browser around the page.
+// With real keys and a real mouse, as playwright's never reach the browser around the page.
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Locator } from 'playwright-core';
@@ -70,7 +70,7 @@ async function targets(): Promise<string[]> {
   return targetInfos.map(t => `${t.type} ${t.url}`).sort();
 }
 
-/** Keys are dealt with in their order, so once the letter has arrived, the browser is through with whatever was pressed before it. */
+/** Keys are handled in order, so once the letter has arrived, the browser has handled all keys before it. */
 async function typeLetter(field: Locator): Promise<void> {
   const before = (await field.inputValue()).length;
   await app.xdotool('key', 'End', 'z');
@@ -114,7 +114,7 @@ test("the browser's own ways to reload a page do what our menu does", async () =
     p.windows.menu = () => [{ label: 'Reload', keys: 'Ctrl+R', click: () => log.push('asked') }];
   });
   const page = await app.page('/index.html');
-  await page.evaluate(() => (document.title = 'Kept')); // a page that is loaded anew has its own title again
+  await page.evaluate(() => (document.title = 'Kept')); // a page that is loaded again has its own title again
   await app.xdotool('key', 'XF86Reload');
   await until('the question', () => app.run((_, log) => log.includes('asked')));
   expect(await titleOf(page)).toBe('Kept');
@@ -122,7 +122,7 @@ test("the browser's own ways to reload a page do what our menu does", async () =
   expect(await titleOf(page)).toBe('Platform');
 });
 
-/** One page that is all link. */
+/** A page that is one large link. */
 const PDF = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
@@ -153,7 +153,7 @@ test.each([
   );
   const { x, y } = (await page.locator('iframe').boundingBox())!;
   for (const button of [1, 2]) {
-    // A PDF does not tell when it can be clicked.
+    // A PDF does not report when it can be clicked.
     const address = await until('the address', async () => {
       await app.xdotool('mousemove', x + 50, y + 50, 'click', button);
       return until('an answer', () => app.run((_, log) => log.pop()), 5000).catch(() => null);

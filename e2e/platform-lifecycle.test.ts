@@ -1,4 +1,4 @@
-// How the app ends, and that the next start always works.
+// How the app ends, and that it can always be started again.
 import { cp, readFile, readlink, realpath, symlink, writeFile } from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
@@ -92,7 +92,7 @@ test('the first window closed while the rest of the app is still being made: the
   });
   await ask(`close/${id}`);
   await until('the window to go', async () => !(await whole.windows().catch((): string[] => [])).includes('/signin.html'));
-  await writeFile(slow, '', { flag: 'r+' }); // which does not wait for a reader
+  await writeFile(slow, '', { flag: 'r+' }); // opening it this way does not wait for a reader
   expect(await whole.ended()).toBe(0);
   expect(whole.output).not.toContain('The browser opens no window');
   expect(await whole.asked('zenity')).toBe('');
@@ -111,7 +111,7 @@ test('an interface that is missing is told of, and shows once it is there', asyn
   const failure = () => until('the failure', () => app!.run((_, log) => log.pop()));
   const reload = () => app!.run(p => p.windows.all()[0]!.reload());
   expect(await failure()).toBe('/index.html');
-  void reload(); // the first one gives way to the second, which is no failure
+  void reload(); // the second load replaces the first, which is no failure
   await reload();
   expect(await failure()).toBe('/index.html');
   await cp('e2e/platform-ui', ui, { recursive: true });

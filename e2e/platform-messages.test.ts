@@ -1,4 +1,4 @@
-// Messages between pages and the main process: their order, and who gets none through.
+// Messages between pages and the main process: their order, and who cannot send any.
 import { once } from 'node:events';
 import { readdir, readFile, readlink, stat } from 'node:fs/promises';
 import { createServer, request } from 'node:http';
@@ -95,7 +95,7 @@ test('what a page says before its window is given out comes from that window', a
 test('a page reloads itself, and leads nowhere else', async () => {
   const page = await app.page('/index.html');
   await app.run((p, log) => void p.windows.all()[0]!.onClosing(() => (log.push('closing'), false)));
-  await app.xdotool('mousemove', 100, 100, 'click', 1); // the browser asks before it closes a page that was used
+  await app.xdotool('mousemove', 100, 100, 'click', 1); // the browser asks before it closes a page that the user has clicked in
   for (const leave of [
     'location.href = "https://example.com/"',
     'location.href = "/page.css"',
@@ -132,7 +132,7 @@ test('frames within a page, embedded pages and other windows reach no channel th
       const loaded = [new Promise(r => page.addEventListener('load', r)), new Promise(r => view.addEventListener('ready', r))];
       document.body.append(page, view);
       await Promise.all(loaded);
-      // even our own script's way lets nothing through that the bridge of the window does not name
+      // even our own script's function refuses what the window's bridge does not name
       const raw = own.contentWindow as unknown as { qvPost?: (m: string) => void };
       raw.qvPost?.(JSON.stringify({ n: 0, channel: 'test:other', args: [] }));
     },
@@ -145,7 +145,7 @@ test('frames within a page, embedded pages and other windows reach no channel th
 });
 
 test('the machine sees the files of the interface, and nothing else of the app', async () => {
-  // without the port that tests use
+  // without the debugging port of the tests
   const alone = await TestPlatform.prepare({ env: { QV_BROWSER_ARGS: '' } });
   try {
     alone.process = alone.launch();
@@ -175,7 +175,7 @@ test('the machine sees the files of the interface, and nothing else of the app',
       '700',
       '700',
     ]);
-    // children of the app do not hold the browser's pipe
+    // child processes of the app do not inherit the pipes to the browser
     const inherited = await alone.run(() => {
       const { execFileSync } = process.getBuiltinModule('node:child_process');
       return execFileSync('find', ['/proc/self/fd', '-lname', 'socket:*']).toString().trim().split('\n');

@@ -1,4 +1,4 @@
-// Embedded pages: what their guard sees, what the main process can do with them, and what they can not.
+// Embedded pages: what their guard is asked, and what the main process can and cannot do with them.
 import { existsSync } from 'node:fs';
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
@@ -33,7 +33,7 @@ beforeAll(async () => {
     if (path.startsWith('/to')) return void response.writeHead(302, { Location: path.slice(3) }).end();
     if (path === '/slow.png') return void setTimeout(() => response.end(), 300);
     if (path === '/held') return void (held = () => response.writeHead(200, { 'Set-Cookie': 'session=renewed' }).end());
-    if (path === '/silent/popup' && requests.filter(({ url }) => url === path).length === 1) return; // only a second try is answered
+    if (path === '/silent/popup' && requests.filter(({ url }) => url === path).length === 1) return; // only the second try gets an answer
     if (path === '/cookie') response.setHeader('Set-Cookie', 'from=server; Path=/; HttpOnly');
     if (path === '/file') {
       response.setHeader('Content-Disposition', 'attachment; filename="page.txt"');
@@ -78,7 +78,7 @@ afterAll(async () => {
 /** Everything that the guard was asked since the last call. */
 const heard = () => app.run((_, log) => log.splice(0) as string[]);
 
-/** Shows one element in the page, and answers its id once it has loaded. */
+/** Shows one element in the page, and returns its id once it has loaded. */
 async function show(url: string, partition = 'persist:test'): Promise<number> {
   const page = await app.page('/index.html');
   return page.evaluate(
@@ -258,7 +258,7 @@ test('new windows are asked for with their address, one for each click, and neve
   const id = await show(`${site}/`);
   await heard();
   const run = (code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code, { gesture: true }), id, code);
-  // Each is refused by the time it is closed, so none passes for what the next click opens.
+  // Each is closed when it is refused, so none can be mistaken for what the next click opens.
   const three = 'const three = [1, 2, 3].map(n => open("https://example.com/" + n));';
   const refused = 'new Promise(done => setInterval(() => three.every(opened => !opened || opened.closed) && done(), 20))';
   for (const [code, address] of [
@@ -289,7 +289,7 @@ test('a pop-up that the guard lets in has a window, the guard and globals of its
   await run(id + 1, 'window.close()').catch(() => {}); // it may be gone before it answers
   await until('its end', async () => (await app.run(p => p.windows.all().length)) === 1);
 
-  // One that the server redirects elsewhere is judged before anything loads there, and leaves no window.
+  // A window that the server redirects elsewhere is checked before anything loads there, and is closed.
   await run(id, 'void open("/to/forbidden")');
   await until('the question', async () => (await heard()).includes(`redirect ${site}/forbidden`));
   await until('its end', async () => (await app.run(p => p.windows.all().length)) === 1);
@@ -338,7 +338,7 @@ test('partitions share nothing; permissions are those of the guard', async () =>
   let id = await show(`${site}/`);
   const run = (code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code, { gesture: true }), id, code);
   const films = () => run('navigator.mediaDevices.getUserMedia({ audio: true, video: true }).then(() => "yes", e => e.name)');
-  /** The page believes that it does until the guard has answered. */
+  /** The page believes that it is in full screen until the guard has answered. */
   const fillsTheScreen = async () => {
     const window = await app.page('/index.html');
     await run('document.body.requestFullscreen()');
@@ -401,7 +401,7 @@ test('an element that goes takes its page along; one that is refused loads nothi
   }, site);
   await until('the question', async () => (await heard()).includes(`attach refused ${site}/refused`));
   await new Promise(r => setTimeout(r, 200));
-  expect(requests.map(r => r.url).filter(url => url !== '/favicon.ico')).toEqual([]); // of the page before
+  expect(requests.map(r => r.url).filter(url => url !== '/favicon.ico')).toEqual([]); // none from the page before
 });
 
 test("the console, the browser's own words included, by four levels", async () => {
@@ -479,7 +479,7 @@ test("a page gets its user's answer, and none when nobody asked it to run or it 
 
   const answer = join(app.folder, 'zenity.answer');
   await rm(answer);
-  await run('mkfifo', [answer]); // a box that stays open
+  await run('mkfifo', [answer]); // keeps the box open
   let questions = 1;
   async function askAndWait() {
     const answered = ask(true);

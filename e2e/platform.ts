@@ -1,4 +1,4 @@
-// The platform alone, driven from a test: what `run` gets is sent as text and runs in the main process.
+// The platform without the app, controlled by a test: functions are sent as text and run in the main process.
 import type { Platform } from '../src/platform/platform.js';
 import { TestApp, until, type TestOptions } from './app.js';
 
@@ -18,7 +18,7 @@ export class TestPlatform extends TestApp {
     await until('the start', () => this.output.slice(before).includes('started'));
   }
 
-  /** `log` is a list that lasts as long as the process. */
+  /** `log` is a list that is kept as long as the process runs. */
   run<T, A extends unknown[]>(f: (platform: Platform, log: unknown[], ...args: A) => T, ...args: A): Promise<Awaited<T>> {
     const n = ++this.#last;
     const { process } = this;

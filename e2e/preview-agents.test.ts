@@ -1,4 +1,4 @@
-// Several real agents at work in the app's terminals, each in the preview that it has opened.
+// Several real agents work in the app's terminals, each with its own preview.
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
@@ -42,7 +42,7 @@ test('agents in terminals drive the previews that they opened, and leave that of
   await page.evaluate(() => qv.terminal.onData(({ id, data }) => qv.terminal.parsed(id, data.length)));
   const cwd = join(app.folder, 'work');
   for (const toolId of TOOLS) {
-    // Only Claude Code lists the preview's tools. The first two wait for the last one before they click.
+    // Only Claude Code lists the preview's tools. The first two agents wait for the last one before they click.
     const use = (name: string, args = {}) =>
       toolId === 'claude' ? { call: `quorvel/${name}`, with: args } : { call: 'quorvel/run_tool', with: { name, args } };
     const isLast = toolId === TOOLS.at(-1);

@@ -1,4 +1,4 @@
-// An agent drives a real Vite dev server in the preview, and the user watches, stops it and picks elements.
+// An agent uses a real Vite dev server in the preview. The user watches, stops it and picks elements.
 import { mkdir, writeFile } from 'node:fs/promises';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -74,7 +74,7 @@ beforeAll(async () => {
 });
 afterAll(() => vite.close());
 
-/** What the agent reads, be it an answer or a refusal. */
+/** What the agent gets, whether it is an answer or an error. */
 async function say(tool: string, input: Record<string, unknown> = {}): Promise<string> {
   const { content } = await agent.client.callTool({ name: `browser_${tool}`, arguments: input });
   return (content as { text?: string }[]).at(-1)!.text!;
@@ -96,7 +96,7 @@ const openShop = () => agent.call('browser_open', { url: site });
 const showTab = (name: string) => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { name }).click();
 
 test('a terminal gets all that is typed for it, while it loads and while an agent opens a preview', async () => {
-  const words = 'sig tboard '; // these letters would open views
+  const words = 'sig tboard '; // as shortcuts, these letters would open views
   await button('New terminal').click();
   await typeKeys(`clear; echo "${words}`);
   const opening = openShop();
@@ -119,7 +119,7 @@ test('whoever opens a preview can type its address at once', async () => {
   await address.click();
   await enter(`${site}welcome.html`);
   await app.page(`${site}welcome.html`);
-  await button('Close Preview').click(); // the next tests know only the agent's
+  await button('Close Preview').click(); // the next tests expect only the agent's preview
   await showTab('Home');
 });
 
@@ -140,7 +140,7 @@ test('an agent is told when the dev server is down, and goes on in the same tab 
   await address.fill('localhost:51');
   await address.dispatchEvent('focusout'); // as when the user turns to another window
   const banner = page.getByText(`Agent is using the preview: Opening ${site}`);
-  const [opened] = await Promise.all([openShop(), banner.waitFor()]); // it goes after a few seconds
+  const [opened] = await Promise.all([openShop(), banner.waitFor()]); // it disappears after a few seconds
   expect(opened).toEqual({ url: site, title: 'Shop' });
   expect(await address.inputValue(), 'what the user is typing').toBe('localhost:51');
   expect((await openTabs()).filter(title => title.includes('Agent preview'))).toHaveLength(1);
@@ -249,7 +249,7 @@ test('an agent is told what the page asked at its click, and that the answer was
 test("the user's stop holds for every tool, also when the page starts anew, until it is lifted", async () => {
   await showTab('Agent preview');
   await openShop();
-  await Promise.all([say('snapshot'), button('Stop').click()]); // the button goes a few seconds after each call
+  await Promise.all([say('snapshot'), button('Stop').click()]); // the button disappears a few seconds after each call
   await button('Allow agent').waitFor();
   const STOPPED = 'The user stopped agent control of this preview.';
   expect(await say('open', { url: site })).toContain(STOPPED);
@@ -272,7 +272,7 @@ test('a picked element is not clicked, and goes to the task or into a new one wi
   async function pick(name: string) {
     await button('Pick element').click();
     await shop.waitForFunction('window.__qvPickCancel');
-    await shop.getByText(name).click({ force: true }); // or it would wait for a disabled one
+    await shop.getByText(name).click({ force: true }); // or it would wait while the button is disabled
   }
   const screenshots = () => desktop.world.files.where(file => file.name.startsWith('preview-screenshot-'));
 

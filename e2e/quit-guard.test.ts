@@ -1,4 +1,4 @@
-// The question before a quit, with real windows and real processes to lose.
+// The question before the app quits, with real windows and real running processes.
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -62,7 +62,7 @@ const quit = () => app.run(platform => void platform.app.quit());
 const close = () => app.run(platform => void platform.windows.all()[0]!.close());
 const questions = async () => (await app.asked('zenity')).split('--warning').length - 1;
 
-/** The box stays open until the returned function says which button is pressed. */
+/** Keeps the box open until the returned function is called with the button to press. */
 async function heldBox(): Promise<(button: string) => Promise<void>> {
   const answer = join(app.folder, 'held');
   await writeFile(
@@ -73,7 +73,7 @@ async function heldBox(): Promise<(button: string) => Promise<void>> {
 }
 
 test('a cancelled quit stops nothing, a confirmed one everything', async () => {
-  await app.run(platform => platform.app.quit()); // answers once the user has
+  await app.run(platform => platform.app.quit()); // returns once the user has answered
   const asked = await app.asked('zenity');
   for (const text of [
     'Quit Quorvel?',
@@ -120,7 +120,7 @@ test.each([
 test('a forced quit, as for an update, asks nothing and leaves nothing', async () => {
   await app.run(async (_platform, _log, url) => {
     const load = new Function('url', 'return import(url)') as (url: string) => Promise<typeof RunModule>;
-    void (await load(url)).run('sleep', ['200']); // a program that the app still waits for, such as a hung fetch
+    void (await load(url)).run('sleep', ['200']); // a program for which the app still waits, such as a hung fetch
   }, RUN_MODULE);
   await expect.poll(() => app.processes()).toContain('sleep 200 ');
   await app.run(platform => void platform.app.quit({ force: true }));

@@ -1,5 +1,5 @@
-// Random clicks and keys on every screen, while the servers lag and fail. The seed fixes the choices but not the timing,
-// so a failure names the last steps. A longer run: QV_TEST_SEED=7 QV_TEST_SECONDS=600 npm run test:random
+// Random clicks and keys on every screen, while the servers are slow and fail. The seed determines the choices but not the
+// timing, so a failure names the last steps. A longer run: QV_TEST_SEED=7 QV_TEST_SECONDS=600 npm run test:random
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -15,7 +15,7 @@ import { reloadWith } from '../dev/stored-values.js';
 const SEED = Number(process.env['QV_TEST_SEED'] ?? 1);
 const RUN_MS = Number(process.env['QV_TEST_SECONDS'] ?? 120) * 1000;
 const VISIT_MS = 3000;
-/** A step that takes longer has led to something that holds the page's input back. */
+/** A step that takes longer has opened something that blocks the page's input. */
 const STEP_MS = 3000;
 
 withSampleData();
@@ -25,7 +25,7 @@ interface Screen {
   kind: string;
   params?: object;
   stored?: Record<string, string>;
-  /** Buttons and menu items that lead to a dialog which chance would seldom find. */
+  /** Buttons and menu items that lead to a dialog which random clicks would seldom open. */
   way?: (string | RegExp)[];
 }
 const BRANCHED = { taskId: 4, source: 'qd' };
@@ -45,7 +45,7 @@ const screensToVisit = (worktree: string): Screen[] => [
 ];
 const KEYS = 'Enter Escape Tab Shift+Tab ArrowDown ArrowUp ArrowLeft ArrowRight Space Home End Delete j k x e c / ?'.split(' ');
 const CHORDS = ['Control+k', 'Control+Enter', 'Control+a', 'Control+z'];
-// Whatever of them reaches a shell does no harm there.
+// If any of these reaches a shell, it does no harm.
 const TEXTS = ['login', 'ALP-4', '@', '/', '-1', '1e99', '2026-02-30', '([*\\', '<b', '%', 'שלום 🙂', 'x'.repeat(300)];
 const FAILURES: Failure[] = [
   'drop',
@@ -57,8 +57,8 @@ const FAILURES: Failure[] = [
 const CONTROLS = `button, a[href], input, textarea, summary, [contenteditable], [tabindex], [data-list-row],
   [role=option], [role^=menuitem], [role=row], [role=tab], [role=treeitem]`;
 
-let state = Math.imul(SEED, 0x9e3779b1); // or small seeds would begin alike
-/** From 0 to below 1, by a linear congruential generator. */
+let state = Math.imul(SEED, 0x9e3779b1); // or small seeds would begin with similar numbers
+/** From 0 to below 1, from a linear congruential generator. */
 const random = () => (state = (Math.imul(state, 1664525) + 1013904223) >>> 0) / 2 ** 32;
 const oneOf = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
 
@@ -74,7 +74,7 @@ function upsetServer(): void {
 const clicked = new Set<string>();
 const dialogsSeen = new Set<string>();
 
-/** The controls that the mouse can reach, mostly in the topmost menu or dialog, or else in the screen. */
+/** The controls that the mouse can reach: mostly those in the topmost menu or dialog, or else those of the screen. */
 const lookAround = () =>
   page.evaluate(
     ([selector, where]) => {
@@ -94,7 +94,7 @@ const lookAround = () =>
     [CONTROLS, random()] as const,
   );
 
-/** Mostly one that has not been clicked yet: left to pure chance, a run would hardly get into a dialog. */
+/** Mostly one that has not been clicked yet. Otherwise a run would seldom open a dialog. */
 async function findControl() {
   const { controls, dialogs } = await lookAround();
   for (const title of dialogs) dialogsSeen.add(title);
@@ -102,7 +102,7 @@ async function findControl() {
   return oneOf(untried.length > 0 && random() < 0.8 ? untried : controls);
 }
 
-/** Answers what it did. */
+/** Returns a description of the step. */
 async function act(): Promise<string> {
   const dice = random();
   const control = dice < 0.7 && (await findControl());
@@ -126,7 +126,7 @@ async function act(): Promise<string> {
   return `press ${key}`;
 }
 
-/** Loads the workbench anew, in the middle of whatever it does, with one more tab in front. */
+/** Loads the workbench again while it may still be busy, with one more tab in front. */
 async function showScreen({ kind, params, stored = {}, way = [] }: Screen): Promise<void> {
   await page.evaluate(() => addEventListener('beforeunload', event => event.stopImmediatePropagation(), { capture: true }));
   const workbench = JSON.parse(String(await page.evaluate(() => qvStored['qv.workbench'] ?? '{"state":{}}'))) as {
@@ -145,7 +145,7 @@ async function showScreen({ kind, params, stored = {}, way = [] }: Screen): Prom
   }
 }
 
-/** Without a branch, a pull request and a change, the task would not offer its Git dialogs. Answers its worktree. */
+/** Without a branch, a pull request and a change, the task would not offer its Git dialogs. Returns its worktree. */
 async function giveTaskBranch(): Promise<string> {
   await openTask();
   await button('Create branch').click();
@@ -179,7 +179,7 @@ test(`random use raises no uncaught error and breaks no screen (seed ${SEED})`, 
     const leave = Date.now() + VISIT_MS;
     for (let i = 0; i < 3 || Date.now() < leave; i++) {
       upsetServer();
-      // A step may load the page anew under the next one, or open a window that holds the page's input back.
+      // A step may reload the page during the next one, or open a window that blocks the page's input.
       steps.push(await Promise.race([act().catch(String), sleep(STEP_MS).then(() => 'no answer')]));
       await sleep(random() * 40);
       uncaught.splice(0).forEach(note);

@@ -47,7 +47,7 @@ test('keys are recorded without running anything, and a clash is settled by the 
   await page.getByText('B is already used by Tasks.').waitFor();
   await button('Cancel').click();
 
-  // A recording that is left behind must not take the keys of a field or of another tab.
+  // An unfinished recording of a shortcut must not take the keys of a field or of another tab.
   await button('Change shortcut for Home').click();
   await field('Search shortcuts').click();
   await press('h', 'o');
@@ -102,7 +102,7 @@ test('a custom agent is added, refused, offered for handoffs and removed', async
   await reloadPage();
   await choose('Agent that picks up work', 'Night shift');
   const profiles = { method: 'GET', path: '/agent-board/api/agent-profiles' };
-  desktop.delay(profiles, 20_000); // a row that stays until then would be removed twice
+  desktop.delay(profiles, 20_000); // a row that stayed until then would be removed twice
   await button('Remove Night shift').click();
   await button('Edit Night shift').waitFor({ state: 'detached', timeout: 10_000 });
   desktop.delay(profiles, 0);
@@ -149,7 +149,7 @@ test('running work ends with the v4 connection or a reload only if the user agre
   await isAsked(
     'Disconnect v4 and reload the window?\n\nReloading the window will stop:\n1 terminal with a running process (Terminal)',
   );
-  await button('Disconnect').click({ trial: true }); // the question is over, and another can be asked
+  await button('Disconnect').click({ trial: true }); // the question is closed, so another one can be asked
   const questions = async () => (await app.asked('zenity')).split('Reload the window?\n\nReloading').length - 1;
   await page.evaluate(() => window.qv.reload());
   await expect.poll(questions).toBe(1);
@@ -159,7 +159,7 @@ test('running work ends with the v4 connection or a reload only if the user agre
 
   await app.answer('zenity', 'Reload anyway');
   await Promise.all([page.waitForEvent('load'), press('ctrl+r')]);
-  // Running programs have ended by then, so their page must go even if nothing can be written, as on a full disk.
+  // The running programs have ended by then, so their page must be closed even if nothing can be written, as on a full disk.
   const limitFiles = (bytes: string) => run('prlimit', [`--pid=${app.process.pid}`, `--fsize=${bytes}:`]);
   expect((await limitFiles('0')).ok).toBe(true);
   await Promise.all([page.waitForEvent('load'), button('Disconnect').click()]);
@@ -167,7 +167,7 @@ test('running work ends with the v4 connection or a reload only if the user agre
   await button('Connect').click({ trial: true });
   expect(await running()).toBe(0);
 
-  // The connection stands, although the work goes on: the v4 projects are there without a reload.
+  // The app is connected although the user's work goes on: the v4 projects appear without a reload.
   await startWork();
   await app.answer('zenity', '');
   await button('Connect').click();
@@ -175,14 +175,14 @@ test('running work ends with the v4 connection or a reload only if the user agre
   await isAsked('Reload the window to show your v4 projects?');
   await button('Disconnect').waitFor();
 
-  // When its session ends, the settings in sight tell of it as the banner does, and so once it is connected again.
+  // When its session ends, the open settings show it, as the banner does. So do they when it is connected again.
   v4.endSessions();
   await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'v4' }));
   const banner = page.getByText('Your v4 production session ended.');
   await banner.waitFor();
   await button('Connect').click();
   await app.page(`${v4.url}/login`);
-  await page.bringToFront(); // a click on the app hides the login page, and "Connect" brings it back
+  await page.bringToFront(); // a click on the app hides the login page behind it, and "Connect" brings it back
   await button('Connect').click();
   await logIn(app, v4, 'ann.lee@quorvel.test');
   await button('Disconnect').waitFor();
@@ -218,7 +218,7 @@ test('what was set holds after a restart', async () => {
   const answer = join(app.folder, 'zenity.answer');
   async function chooseFolder(ask: () => Promise<void>, title: string): Promise<void> {
     await rm(answer, { force: true });
-    await run('mkfifo', [answer]); // the first dialog stays open, as one does that is hidden behind the window
+    await run('mkfifo', [answer]); // keeps the first dialog open, as if it were hidden behind the window
     await ask();
     await expect.poll(() => app.asked('zenity')).toContain(title);
     await rm(answer);

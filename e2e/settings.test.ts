@@ -1,4 +1,4 @@
-// What is left of the settings when something goes wrong while they are written. Uses the built module in plain Node.
+// What remains of the settings when something goes wrong while they are written. Uses the built module in plain Node.
 import { spawn } from 'node:child_process';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -49,7 +49,7 @@ test('100 kills while they are written leave the last value or the one before it
   await Promise.all(Array.from({ length: 10 }, (_, i) => lane(i)));
 });
 
-// A limit on the size of files fails in the same place as a full disk, and needs no rights.
+// A limit on the size of files has the same effect as a full disk, and needs no special rights.
 test.skipIf(process.platform === 'win32')(
   'a full disk leaves the old file whole, and the app goes on with what it knows',
   async () => {

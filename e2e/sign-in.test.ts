@@ -1,4 +1,4 @@
-// Signing in and out as a user goes through it, in the running app.
+// Signing in and out, as a user does it in the running app.
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -27,7 +27,7 @@ const opened = (contains: string) =>
     async () => (await app.asked('xdg-open')).trimEnd().split('\n').at(-1)?.match(contains)?.input,
   );
 
-/** What the system browser does: it signs the person in and comes back with a link of the app's own scheme. */
+/** Does what the system browser would do: signs the person in, and returns with a link of the app's own scheme. */
 async function browse(start: string): Promise<string> {
   const answer = await fetch(start, { redirect: 'manual' });
   return answer.headers.get('location')!;
@@ -52,11 +52,11 @@ test('by the system browser; the session outlives a restart, and the code works 
   await app.restart();
   await (await workbench()).getByText('Ann Lee').first().waitFor();
 
-  // Any web page can open such a link: while the workbench is open it only comes to the front.
+  // Any web page can open such a link. While the workbench is open, it only brings the window to the front.
   await app.launchAgain(link);
   expect(await app.windows()).toEqual(['/index.html']);
 
-  // A session that ended is found out by the next call.
+  // The app notices that a session has ended at the next call.
   desktop.endSessions();
   await (await workbench()).evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' })).catch(() => {});
   await (await signIn()).getByText('Your session ended. Please sign in again.').waitFor();
@@ -76,7 +76,7 @@ test('a link with another state is refused and uses the attempt up', async () =>
 
 test('an attempt that was given up for another one disturbs nobody who has signed in', async () => {
   const start = await signIn();
-  /** Begins an attempt, after which the server takes its time over the link. */
+  /** Starts an attempt, after which the server is slow to answer the link. */
   async function attempt(button: string): Promise<string> {
     const before = (await app.asked('xdg-open')).length;
     await start.getByRole('button', { name: button }).click();
@@ -96,7 +96,7 @@ test('an attempt that was given up for another one disturbs nobody who has signe
 
   await app.launchAgain('quorvel://auth/callback?state=of-a-web-page');
   await until('the end of the first attempt', () => app.output.includes('[auth] code exchange failed'));
-  await page.evaluate(() => void window.qv.liveSignIn()); // windows open in turn, so this one would come after the sign-in page
+  await page.evaluate(() => void window.qv.liveSignIn()); // windows open one after the other, so this one would come after the sign-in page
   await app.page('/server.html');
   expect((await app.windows()).sort()).toEqual(['/index.html', '/server.html']);
 });
@@ -155,7 +155,7 @@ test('by e-mail and password in the app, then out again', async () => {
   await Promise.all([page.keyboard.press('Enter'), page.keyboard.press('Enter')]);
   await page.getByText('Continue in your browser.').waitFor();
   await page.locator('#server-form').evaluate((form: HTMLFormElement) => form.requestSubmit()); // an Enter that comes late
-  await page.getByRole('button', { name: 'Open browser again' }).dispatchEvent('click', { detail: 2 }); // half of a double click
+  await page.getByRole('button', { name: 'Open browser again' }).dispatchEvent('click', { detail: 2 }); // of a double click
   const oldLink = await browse(await opened('/desktop-auth/start'));
   expect((await app.asked('xdg-open')).trimEnd().split('\n')).toHaveLength(1);
   await rm(join(app.folder, 'xdg-open.answer')); // it fails from now on
@@ -165,13 +165,13 @@ test('by e-mail and password in the app, then out again', async () => {
   await clickAway(page.getByRole('button', { name: 'Trouble signing in?' }));
   await (await app.page('/server.html')).getByText(`Waiting for ${new URL(desktop.url).host}...`).waitFor();
   await until('the request that hangs', () => desktop.log().some(({ path }) => path === '/login'));
-  await app.launchAgain(oldLink); // a forgotten browser tab must not close the window in which somebody logs in
+  await app.launchAgain(oldLink); // an old browser tab must not close the window in which somebody signs in
   await app.xdotool('key', 'ctrl+r');
   await logIn(app, desktop, 'bo.ray@quorvel.test');
   await (await workbench()).getByText('Bo Ray').first().waitFor();
   await until('the workbench alone', async () => String(await app.windows()) === '/index.html');
 
-  // what a page of the server has opened ends with the workbench
+  // what a page of the server has opened is closed with the workbench
   const inside = await workbench();
   await inside.evaluate(async url => {
     const view = document.createElement('qv-view') as ViewElement;
@@ -214,7 +214,7 @@ test('v4 production is connected in its own window, lost without touching the re
   await until('v4 again', async () => (await projects().catch(() => null))?.ok);
   await banner.waitFor({ state: 'detached' });
 
-  // Even on a full disk a sign-out goes through and leaves the cookies of neither server.
+  // Even on a full disk, signing out works and removes the cookies of both servers.
   const cookieFiles = async () => (await readdir(join(app.dataDir, 'cookies'))).filter(name => name.endsWith('.json'));
   await expect.poll(cookieFiles).toHaveLength(2);
   expect((await run('prlimit', [`--pid=${app.process.pid}`, '--fsize=0:'])).ok).toBe(true);

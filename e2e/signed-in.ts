@@ -1,4 +1,4 @@
-// The app, signed in to a stand-in of each project server, for all tests of the file that imports it.
+// The app, signed in to a stand-in of each project server, for the tests of the file that imports it.
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect } from 'vitest';
@@ -15,18 +15,18 @@ export let v4: StandIn;
 export let app: TestApp;
 /** The workbench. */
 export let page: Page;
-/** The scripted model behind the tools of `withAgents`. */
+/** The scripted model that the tools of `withAgents` use. */
 export let model: Model;
 
-/** The app's folder, which is also its home, exists by now. What it adds to `env` reaches the app. */
+/** The app's folder, which is also its home, already exists. Variables that are added to `env` reach the app. */
 type Preparation = (env: Record<string, string>) => unknown;
 const preparations: Preparation[] = [];
 
-/** Call it at the top of a test file, for what has to be there when the app starts. */
+/** Call it at the top of a test file, for what must exist when the app starts. */
 export const beforeStart = (prepare: Preparation) => void preparations.push(prepare);
 
 /**
- * Call it at the top of a test file: the app then finds these real agent tools, and they talk to `model`.
+ * Call it at the top of a test file. The app then finds these real agent tools, which use `model`.
  * `trusted` names the folders, relative to the app's, in which no tool asks "Do you trust this folder?".
  */
 export function withAgents(tools: readonly ToolId[], { trusted = [] }: { trusted?: string[] } = {}): void {
@@ -34,7 +34,7 @@ export function withAgents(tools: readonly ToolId[], { trusted = [] }: { trusted
     model = await startModel();
     const [home, path] = [app.folder, app.env['PATH']!];
     const folders = [home, ...trusted.map(folder => join(home, folder))];
-    // As on a desktop, only a login shell has the tools on its search path.
+    // As on a desktop, the tools are only in the search path of a login shell.
     Object.assign(env, await prepareHome(tools, { home, path, modelUrl: model.url, trusted: folders }), { PATH: path });
   });
   afterAll(() => model.close());
@@ -42,12 +42,12 @@ export function withAgents(tools: readonly ToolId[], { trusted = [] }: { trusted
 
 let sample = false;
 
-/** Call it at the top of a test file: the servers then hold the demo's data in place of the small fixture. */
+/** Call it at the top of a test file. The servers then have the demo's data in place of the small test data. */
 export function withSampleData(): void {
   sample = true;
 }
 
-/** The first start on a machine may have to install agent tools. */
+/** The first start on a computer may have to install agent tools. */
 const START_LIMIT_MS = 300_000;
 
 beforeAll(async () => {
@@ -72,18 +72,18 @@ beforeEach(() => {
 export const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 export const openTabs = () => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab').allInnerTexts();
 
-/** The page knows its projects and the user's tasks. Until then it may store more, or use up a test's rule. */
+/** Waits until the page has its projects and the user's tasks. Before that, it may still store values, or use up a rule of the test. */
 async function isReady(): Promise<void> {
   await button(/^Alpha/).waitFor();
   await until('the inbox to load my tasks', () => page.evaluate(() => 'qv.inbox.tasks' in qvStored));
-  // Home starts with the keyboard in its message box, where the shortcuts of one letter would only write.
+  // Home starts with the focus in its message box, where shortcuts of one letter would only type.
   await page.evaluate(() => document.querySelector<HTMLElement>('[data-chat-composer]:focus')?.blur());
 }
 
-/** The page loads itself anew: the browser's reload, which is playwright's, would ask first while a program runs. */
+/** The page reloads itself. Playwright's reload is the browser's, which would ask first while a program runs. */
 export const reloadPage = () => Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
 
-/** The workbench as it starts when this is kept for it and nothing else. */
+/** Starts the workbench with these stored values and no others. */
 export async function startAnew(stored: Record<string, string> = {}): Promise<void> {
   await reloadWith(page, stored, { alone: true });
   await isReady();
@@ -102,13 +102,13 @@ export async function startAppAgain(): Promise<void> {
   await findWorkbench();
 }
 
-/** For a workbench that has come anew, as after a crash or a sign-in. `page` is a new one afterwards. */
+/** For a workbench that was opened again, as after a crash or a sign-in. `page` is a new one afterwards. */
 export async function findWorkbench(): Promise<void> {
   page = await app.page('/index.html');
   await isReady();
 }
 
-/** The server no longer knows its user, who signs in again. `page` is a new one afterwards. */
+/** The server forgets the session, and the user signs in again. `page` is a new one afterwards. */
 export async function endSession(email = 'ann.lee@quorvel.test'): Promise<void> {
   desktop.endSessions();
   await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' })).catch(() => {}); // the window closes
@@ -118,7 +118,7 @@ export async function endSession(email = 'ann.lee@quorvel.test'): Promise<void> 
   await findWorkbench();
 }
 
-/** Task 4 in these tabs, the first of them in front and the second, if there is one, beside it. */
+/** Opens task 4 in these tabs. The first is in front, and the second, if there is one, beside it. */
 export function openTask(source: 'qd' | 'v4' = 'qd', ids: [string, string?] = ['task']): Promise<void> {
   const tabs = ids.map(id => ({ id, kind: 'task', title: 'Task', params: { taskId: 4, source } }));
   const state = { tabs, activeTabId: ids[0], splitTabId: ids[1] ?? null, rightCollapsed: true };
@@ -136,15 +136,15 @@ export async function choose(field: string, option: string): Promise<void> {
   await page.getByRole('option', { name: option, exact: true }).click();
 }
 
-/** Real key presses, in xdotool's names: the browser has plans of its own for some of them. */
+/** Sends real key presses, in xdotool's names, as the browser itself uses some of these keys. */
 export const press = (...keys: string[]) => app.xdotool('key', ...keys);
 
 export const hasFocus = (at: Locator) => at.evaluate(element => element === document.activeElement);
 
-/** Tab may have led out of the page, which then sees nothing of the next one. */
+/** Tab may have left the page, which then does not see the next key. */
 const TAB_LIMIT_MS = 10_000;
 
-/** xdotool ends before the page has seen its key, and whoever looked at the focus then would press once too often. */
+/** xdotool ends before the page has seen its key, so this waits until the focus has moved. */
 async function pressTab(key: string): Promise<void> {
   const watch = await page.evaluateHandle(
     limit => ({
@@ -162,7 +162,7 @@ async function pressTab(key: string): Promise<void> {
   await watch.evaluate(({ arrived }) => arrived);
 }
 
-/** From control to control until the keyboard is there. */
+/** Presses Tab until the control has the focus. */
 export async function tabTo(at: Locator, key: 'Tab' | 'shift+Tab' = 'Tab'): Promise<void> {
   for (let i = 0; i < 60 && !(await hasFocus(at)); i++) await pressTab(key);
   expect(await hasFocus(at)).toBe(true);

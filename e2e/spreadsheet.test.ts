@@ -1,4 +1,4 @@
-// The spreadsheet and the New task dialog in the running app: what is typed there is what the servers hold.
+// The spreadsheet and the New task dialog in the running app: what is typed there is saved on the servers.
 import { beforeEach, describe, expect, test } from 'vitest';
 import { app, button, desktop, goTo, hasFocus, page, press, reloadPage, startAnew, tabTo, v4 } from './signed-in.js';
 
@@ -44,7 +44,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
       .getByRole('row')
       .filter({ has: page.getByRole('textbox', { name: 'Story points' }) })
       .locator('+ tr');
-    await below.getByRole('button', { name: 'Edit Story points' }).click(); // lies under the message
+    await below.getByRole('button', { name: 'Edit Story points' }).click(); // it is below the message
     await press('Escape');
     await page.getByRole('textbox', { name: 'Story points' }).fill('');
     await page.keyboard.press('Enter');
@@ -113,7 +113,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await title.press('Enter');
     await page.keyboard.type('Feed the cat'); // the next one already
     expect(await button('Create task').boundingBox()).toEqual(place);
-    await page.getByText('Created #9 Water the plants').hover(); // a toast stays for as long as the mouse is on it
+    await page.getByText('Created #9 Water the plants').hover(); // a toast stays while the mouse is on it
     await expect.poll(() => title.inputValue()).toBe('Feed the cat');
     await page.getByRole('button', { name: 'Open', exact: true, includeHidden: true }).click();
     await page.getByRole('tab', { name: 'Water the plants', selected: true }).waitFor();
@@ -123,10 +123,10 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await button('New task').click();
     await dialog.getByRole('checkbox', { name: 'Create another' }).click();
     expect(await page.evaluate(() => String(getSelection()))).toBe('Feed the cat'); // another title would replace it
-    await page.keyboard.press('Enter'); // the click has left the keyboard in the title
+    await page.keyboard.press('Enter'); // after the click, the title still has the focus
     await dialog.waitFor({ state: 'detached' });
     await page.getByText('Created #10 Feed the cat').hover();
-    // The other server knows no such task.
+    // The other server has no such task.
     await button(/^(Alpha|Vega)/).press('Enter');
     await page.getByRole('menuitemradio', { name: source === 'v4' ? 'Alpha' : 'Vega' }).press('Enter');
     await button('Open').click();
@@ -177,7 +177,7 @@ test('by keyboard alone: Enter leads to the cell below, and what was refused sta
   const sent = desktop
     .log()
     .flatMap(({ path, body }) => (path.endsWith('/due-date') ? [(body as { due_date: string }).due_date] : []));
-  expect(sent).toEqual(['2031-05-10', '2031-05-11']); // each once, and none of the states in between
+  expect(sent).toEqual(['2031-05-10', '2031-05-11']); // each is sent once, without the states in between
   await tabTo(row(5).getByRole('button', { name: '#5' }), 'shift+Tab'); // the table is scrolled to the right by now
 });
 

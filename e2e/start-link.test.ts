@@ -1,5 +1,5 @@
-// A start link on its whole way: a second launch, the question, a worktree, a real xterm with the real Claude Code in it, its hooks,
-// the server and the desktop's notification. The desktop has a real keyring.
+// A start link from beginning to end: a second launch, the question, a worktree, a real xterm with the real Claude Code in it,
+// its hooks, the server and the desktop's notification. The desktop has a real keyring.
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
@@ -38,7 +38,7 @@ beforeStart(async env => {
   checkoutAt(app.folder).git('init', '--quiet', 'shop');
   checkoutAt(shop).commit('Start', { 'README.md': '# Shop\n' });
   openSettings(join(app.dataDir, 'settings.json')).set({ agentTracking: true, agentRepos: { 'p-alpha': shop } });
-  // As under nvm, only an interactive shell has the tool on its search path, and the terminal's login shell has not.
+  // As with nvm, only an interactive shell has the tool in its search path, and not the terminal's login shell.
   const profile = join(app.folder, '.profile');
   writeFileSync(join(app.folder, '.bashrc'), `case $- in *i*) ;; *) return ;; esac\n${readFileSync(profile, 'utf8')}`);
   writeFileSync(profile, '. ~/.bashrc\n');
@@ -79,7 +79,7 @@ test(
     await expect.poll(isHidden).toBe(false);
     expect(existsSync(join(app.folder, WORKTREE))).toBe(false);
 
-    await sleep(AGENT_POLL_MS); // the app announces nothing that it finds at its first look, and gives no sign of that look
+    await sleep(AGENT_POLL_MS); // the app reports nothing that it finds in its first check, and does not show when that check is done
     await app.answer('zenity', 'Start');
     await app.launchAgain(LINK);
     await stored().toMatchObject([{ cli: 'claude_code', task_id: 4, source: 'launch', status: 'needs_attention' }]);
@@ -130,7 +130,7 @@ test('after an ended session the same person keeps v4 and the device token, and 
         source: 'v4',
       }),
     );
-  /** Whom the server takes the device for. */
+  /** The person to whom the device belongs, according to the server. */
   const deviceOwner = async () => {
     await app.launchAgain(LINK);
     return until('the lookup', () => desktop.log().find(({ path }) => path.endsWith('/tasks/lookup'))?.person);

@@ -1,4 +1,4 @@
-// The disk report of a data folder that has grown too big to be measured whole.
+// The report on the disk space of a data folder that is too big to be measured completely.
 import { linkSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -7,7 +7,7 @@ import { TestApp } from './app.js';
 
 declare const qv: Qv;
 
-/** Each group is one file under a thousand names, which is quicker to write. */
+/** Each group is one file with a thousand names, which is faster to write. */
 function addFiles(folder: string, groups: number): void {
   for (let group = 0; group < groups; group++) {
     const at = join(folder, String(group));
@@ -42,6 +42,6 @@ test('the report of 300,000 files ends at its limit, and the app answers meanwhi
     return { partial: (await report).app.userData.partial, took: performance.now() - started, longestWait: longest };
   });
   expect(partial).toBe(true);
-  // A walk that blocked the app would keep one question waiting for nearly all of its time, on a machine of any speed.
+  // If measuring blocked the app, one question would wait for nearly all of that time, however fast the computer is.
   expect(longestWait).toBeLessThan(took / 2);
 });

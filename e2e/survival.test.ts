@@ -1,4 +1,4 @@
-// One mishap after the other in the middle of a day's work: nothing that was saved is lost, and nothing works on unseen.
+// One failure after the other in the middle of a day's work: nothing that was saved is lost, and no program runs on unnoticed.
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -10,17 +10,17 @@ import { logIn } from './log-in.js';
 import { app, button, desktop, findWorkbench, model, openTabs, page, startAppAgain } from './signed-in.js';
 import { panes, shows } from './terminal.js';
 
-/** How long the server stays away. */
+/** How long the server is unreachable. */
 const OUTAGE_MS = Number(process.env['QV_TEST_OUTAGE_MS'] ?? 3000);
 const SLOW = { timeout: 60_000 };
 
 day.withSampleProject();
 
-/** Agents, in a terminal or behind the chat, and what they or the user have started. */
+/** Agents, in a terminal or behind the chat, and the programs that they or the user have started. */
 const workers = async () => (await app.processes()).filter(command => /claude |sleep 7001|npm run dev/.test(command));
 const savedSettings = () => readFile(join(app.dataDir, 'settings.json'), 'utf8');
 
-/** Leaves a command running in a terminal, and a chat turn that waits for the model. */
+/** Starts a command in a terminal that keeps running, and a chat turn that waits for the model. */
 async function getBusy(words: string): Promise<void> {
   await button('New terminal').click();
   await shows(/[$#]$/);
@@ -93,7 +93,7 @@ async function endSession(): Promise<void> {
   await findWorkbench();
 }
 
-/** With a file size limit of nothing, the main process can create files but put no byte into them, as on a full disk. */
+/** With a file size limit of 0, the main process can create files but write nothing into them, as on a full disk. */
 async function fillDisk(): Promise<void> {
   const limit = await run('prlimit', [`--pid=${app.process.pid}`, '--fsize=0:']);
   expect(limit.ok).toBe(true);

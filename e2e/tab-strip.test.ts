@@ -1,4 +1,4 @@
-// Tabs, the menu that opens them and the sidebar, as a user works them in the running app.
+// Tabs, the menu that opens them and the sidebar, as a user uses them in the running app.
 import { beforeEach, expect, test } from 'vitest';
 import type { StandIn } from '../dev/server/stand-in.js';
 import { app, button, desktop, hasFocus, openTabs, page, press, startAnew, v4 } from './signed-in.js';
@@ -51,7 +51,7 @@ test('the keyboard goes along with the tab in sight, and comes back to where it 
   await expect.poll(focused).toMatch(/^Workspace board/);
   await tab('Home').click();
   await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'Message' }))).toBe(true);
-  await page.keyboard.press('Shift+Tab'); // after a click beside the message, the letter would go there
+  await page.keyboard.press('Shift+Tab'); // after a click beside the message, the letter would be typed into it
   await page.keyboard.press('a');
   await expect.poll(focused).toMatch(/^Workspace board/);
   await page.keyboard.press('Control+w');
@@ -71,14 +71,14 @@ test('two tabs stand side by side until one of them is chosen', async () => {
 
   await button('Tasks').click();
   await button('Board').click();
-  await split('Board'); // the active one: the first other takes its place
+  await split('Board'); // it was the active one, so the first of the others takes its place
   await expect.poll(() => selected()).toEqual(['Home', 'Board']);
   await page.getByRole('heading', { name: 'Board', level: 2 }).waitFor();
   const message = page.getByRole('textbox', { name: 'Message' });
   await message.click();
   await split('Tasks');
   await expect.poll(() => selected()).toEqual(['Home', 'Tasks']);
-  await expect.poll(() => hasFocus(message)).toBe(true); // one writes there, and not in the other tab
+  await expect.poll(() => hasFocus(message)).toBe(true); // the user writes there, and not in the other tab
   await button('Close split view').click();
   await expect.poll(() => selected()).toEqual(['Home']);
   await split('Tasks');
@@ -139,7 +139,7 @@ test('a menu that lies over the title bar takes the clicks that would otherwise 
     app.xdotool('mousemove', Math.round(left + x), Math.round(top + y), 'click', mouseButton);
   await button('Tasks').click();
   const { x, width } = (await tab('Tasks').boundingBox())!;
-  // The window hears of the parts that do not move it a little later than the page draws them.
+  // The window learns which parts do not move it a little later than the page shows them.
   const slowly = { interval: 500 };
   const menu = async () => {
     await click(x + width - 30, 4, 3);
@@ -162,7 +162,7 @@ test('the New tab menu opens by key, finds by typing and closes with its choice'
   await button('New tab').click();
   await page.getByRole('option', { name: 'Agent settings...' }).click();
   await expect.poll(() => selected()).toEqual(['Settings']);
-  // The open tab goes to another section.
+  // The open settings tab switches to another section.
   await button(/^Ann Lee/).click();
   await item('Keyboard shortcuts').click();
   const settings = await page.evaluate(() => qvStored['qv.workbench']);
@@ -188,10 +188,10 @@ test('a project is created on the server that was chosen, and becomes the curren
     await button(/^Alpha/).click();
     await page.getByRole('menuitem', { name: 'New project' }).click();
     await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Project name');
-    await page.keyboard.press('End'); // a name that waited there is selected
+    await page.keyboard.press('End'); // a name that was kept there is selected
     await page.keyboard.type(name);
   };
-  /** As an input method types: its word shows first, and an Enter ends it. */
+  /** As an input method types: the word is shown first, and Enter confirms it. */
   async function compose(text: string): Promise<void> {
     const browser = await page.context().newCDPSession(page);
     await browser.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
@@ -202,11 +202,11 @@ test('a project is created on the server that was chosen, and becomes the curren
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Alpha');
 
-  await create(' renewal'); // the name waited in its field
+  await create(' renewal'); // the name was kept in its field
   const shortName = page.getByLabel('Short name');
   expect(await shortName.inputValue()).toBe('HMR');
   await shortName.press('Home');
-  await page.keyboard.type('app'); // before the letters that are there
+  await page.keyboard.type('app'); // typed before the existing letters
   expect(await shortName.inputValue()).toBe('APPHMR');
   await shortName.fill('');
   await compose('maps');

@@ -1,4 +1,4 @@
-// From a project without a folder to a merged pull request, with the real git and gh. Each test goes on where the last ended.
+// From a project without a folder to a merged pull request, with the real git and gh. Each test continues the one before it.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
@@ -63,7 +63,7 @@ test('a linked folder gives the task its branch and worktree', async () => {
   await create.focus();
   await page.keyboard.down('Enter');
   await expect.poll(() => hasFocus(section().getByLabel('Branch name'))).toBe(true);
-  await page.keyboard.down('Enter'); // the rest of a long press must not send the form that it has opened
+  await page.keyboard.down('Enter'); // a held key must not send the form that it has opened
   await page.keyboard.up('Enter');
   expect(await create.getAttribute('aria-busy')).toBeNull();
   branch = await section().getByLabel('Branch name').inputValue();
@@ -77,7 +77,7 @@ test('a linked folder gives the task its branch and worktree', async () => {
 test('the changes show in both layouts, and a note on a line reaches the task', async () => {
   worktree.write({ 'src/cart.ts': cart('round(items.length)'), 'README.md': '# Shop\n\nLater.\n', [ODD_NAME]: 'odd\n' });
   await click(section, 'Changes');
-  await dialog().getByRole('radio', { name: 'Uncommitted' }).click(); // the section has not yet seen what was written
+  await dialog().getByRole('radio', { name: 'Uncommitted' }).click(); // the section does not know the new changes yet
   const card = dialog().getByRole('region', { name: 'src/cart.ts' });
   const changedRows = () => card.locator('tr', { hasText: 'items.length' }).count();
   await expect.poll(changedRows).toBe(2);
@@ -87,7 +87,7 @@ test('the changes show in both layouts, and a note on a line reaches the task', 
 
   const editor = dialog().getByRole('textbox', { name: 'Review note' });
   await card.getByRole('button', { name: 'Add a note on deleted line 4' }).click();
-  await editor.press('Escape'); // closes the editor, and not the dialog
+  await editor.press('Escape'); // this closes the editor, and not the dialog
   await editor.waitFor({ state: 'detached' });
   const line = (name: string) => card.getByRole('button', { name: `Add a note on ${name}`, exact: true });
   await line('line 3').press('ArrowDown');
@@ -97,9 +97,9 @@ test('the changes show in both layouts, and a note on a line reaches the task', 
   await editor.fill('Sum the prices.');
   await editor.press('Control+Enter');
   await editor.waitFor({ state: 'detached' });
-  await page.keyboard.press('ArrowDown'); // it goes on where the note was written
+  await page.keyboard.press('ArrowDown'); // the focus continues from where the note was written
   await expect.poll(() => hasFocus(line('line 5'))).toBe(true);
-  await page.keyboard.press('Tab'); // all lines are one stop
+  await page.keyboard.press('Tab'); // Tab reaches all lines as one
   expect(await card.locator(':focus').count()).toBe(0);
   await click(dialog, 'Add as task comment');
   await expect.poll(comments).toContain('1. src/cart.ts:4\\n   > return round(items.length);\\n   Sum the prices.');
@@ -109,12 +109,12 @@ test('the changes show in both layouts, and a note on a line reaches the task', 
   const added = (line: number) => dialog().getByRole('button', { name: `Add a note on added line ${line}`, exact: true });
   await added(9).press('End');
   await added(201).waitFor();
-  await page.keyboard.press('ArrowDown'); // the line that scrolled away kept the focus
+  await page.keyboard.press('ArrowDown'); // the line that is scrolled out of sight has kept the focus
   await expect.poll(() => hasFocus(added(10))).toBe(true);
   const pane = page.locator('[data-tab-layer]:not([data-unseen]) [data-scroller]');
   await pane.evaluate(element => {
     element.style.height = '60px';
-    element.scrollTop = 0; // the button "Changes", which gets the keyboard back, is out of sight
+    element.scrollTop = 0; // the button "Changes", which gets the focus back, is out of sight
   });
   await click(dialog, 'Close');
   await expect.poll(() => hasFocus(section().getByRole('button', { name: 'Changes' }))).toBe(true);

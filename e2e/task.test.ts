@@ -1,4 +1,4 @@
-// The tab of a task in the running app: what is changed there is on the server, and everybody who shows the task sees it.
+// The tab of a task in the running app: what is changed there is saved on the server, and shown wherever the task is shown.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
@@ -32,7 +32,7 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
     await choose('Status', 'Done');
     await choose('Priority', 'Low priority Low');
     await choose('Assignee', 'Unassigned');
-    await page.getByText('Task', { exact: true }).nth(1).waitFor(); // the badge under the title has the name that the field has
+    await page.getByText('Task', { exact: true }).nth(1).waitFor(); // the badge below the title has the same name as the field
     await choose('Type', 'Bug');
     await page.getByText('Bug', { exact: true }).nth(1).waitFor();
     await choose('Sprint', 'Backlog');
@@ -122,7 +122,7 @@ test('two panes show the same task after a change in one of them, and after that
   const agent = await connectAgent(url, headers);
   await agent.call('update_task', { task_id: '4', source: 'qd', title: 'Found by an agent' });
   await agent.call('add_task_comment', { task_id: '4', source: 'qd', body: 'Done.' });
-  // over the right pane stands the name of its tab
+  // the name of the right pane's tab is above it
   await expect.poll(() => page.getByRole('heading', { name: 'Found by an agent' }).count()).toBe(3);
   await expect.poll(() => page.getByRole('tab', { name: 'Comments & activity (3)' }).count()).toBe(2);
 

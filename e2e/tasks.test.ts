@@ -52,7 +52,7 @@ describe.each([
     await page.getByText('1 task moved to the sprint').waitFor();
     expect(stored(5, 7).map(task => task.milestone_id)).toEqual([21, 22]);
     const all = page.getByRole('checkbox', { name: 'Select all in S1' });
-    await all.click(); // the list is still on its way
+    await all.click(); // the list is still loading
     await page.getByText('3 selected').waitFor();
     await all.click();
     await expect.poll(() => page.getByText(/selected$/).count()).toBe(0);
@@ -125,7 +125,7 @@ test('a click shows a task beside the list, and a double click opens it, whereve
   const place = async () => (await page.getByText('Customer accounts').boundingBox())!;
   const { x, y } = await place();
   await page.mouse.click(x + 20, y + 5);
-  // Beside the pane, the toolbar needs a second line.
+  // With the details pane open, the toolbar needs a second line.
   await expect.poll(async () => (await place()).y).toBeGreaterThan(y + 20);
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
@@ -139,7 +139,7 @@ test('the first task stays in sight when the toolbar takes more room', async () 
   const before = await top();
   await page.setViewportSize({ width: 660, height: 420 });
   await expect.poll(top).toBeGreaterThan(before + 20);
-  await page.waitForTimeout(100); // the list would follow a frame later
+  await page.waitForTimeout(100); // the list would move one frame later
   const [row, heading] = [await page.getByText('Customer accounts').boundingBox(), await header('Title').boundingBox()];
   expect(row!.y).toBeGreaterThan(heading!.y + 40); // below the heading of its group
 });
@@ -173,13 +173,13 @@ test('columns are moved, sorted by and hidden, and stay so', async () => {
     await page.mouse.down();
     await page.mouse.move(x + 8, y);
     await page.mouse.move(toX, toY + below, { steps: 4 });
-    await page.evaluate(() => new Promise(r => requestAnimationFrame(() => requestAnimationFrame(r)))); // no hand is faster
+    await page.evaluate(() => new Promise(r => requestAnimationFrame(() => requestAnimationFrame(r)))); // nobody is faster than this
     await page.mouse.up();
-    // For 50 ms a drag keeps the click at its end from the header, and would take this guard from the next one.
+    // For 50 ms after a drag, its last click is kept from the header. This would end the protection of the next drag.
     await page.evaluate(() => new Promise(r => setTimeout(r, 50)));
   };
   await button('Hide details pane').click();
-  await drag('Status', 'Key', 100); // let go outside the header
+  await drag('Status', 'Key', 100); // dropped outside the header
   await drag('Status', 'Key');
   await expect.poll(firstHeaders).toBe('Status Key Title Priority');
   expect(await header('Status').getAttribute('aria-sort')).toBe(null);
@@ -188,7 +188,7 @@ test('columns are moved, sorted by and hidden, and stay so', async () => {
   await expect.poll(listed).toBe('1 6 8 7 4 3 5');
   await button('Choose columns').click();
   await page.getByRole('menuitemcheckbox', { name: 'Priority' }).click();
-  // The arrows belong to the open menu, not to the list that holds its button.
+  // The arrow keys are for the open menu, and not for the list around its button.
   const activeRow = () => page.locator('[aria-label="Task list"]').getAttribute('aria-activedescendant');
   const before = await activeRow();
   await page.keyboard.press('ArrowDown');
@@ -232,7 +232,7 @@ test('further tasks come by keyboard too, and with the last ones it goes on in t
 });
 
 test('a server in trouble: the tab says so, keeps what was chosen and works again', async () => {
-  // The inbox looks up every project at the start, and what it finds is kept.
+  // The inbox looks up every project at the start, and the result is kept.
   desktop.fail(
     { path: '/scrum/api/projects/resolve', query: { uniq_id: 'p-beta' } },
     { status: 403, error: 'You have left this project.' },

@@ -1,4 +1,4 @@
-// What a terminal tab does for its task, and the real agent tools that start in one without a profile or without the user.
+// What a terminal tab does for its task, and the real agent tools that start in one without a profile or by themselves.
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -127,7 +127,7 @@ test('the QA agent starts on a pull request and, once it has ended, on the next 
   const branch = 'ALP-6-certificate';
   const colleague = clone(newFolder());
   colleague.git('switch', '--quiet', '-c', branch);
-  /** The agent notes down which commit it finds in its folder. */
+  /** The agent notes which commit it finds in its folder. */
   function push(name: string): string {
     const sha = colleague.commit(name, { 'mail.txt': name });
     colleague.git('push', '--quiet', 'origin', branch);
@@ -152,11 +152,11 @@ test('the QA agent starts on a pull request and, once it has ended, on the next 
   await page.getByText('QA agent started for ALP-6 (pull request #1)').waitFor({ timeout: 90_000 });
   await expectTested('first', first);
 
-  // A check that is asked for does nothing while a timed one is under way.
+  // A requested check does nothing while a scheduled one is running.
   const checkNow = () => page.evaluate(() => window.qv.qa.checkNow());
   const second = push('second');
   await checkNow();
-  await exitClaude(); // until then, the commit waits
+  await exitClaude(); // the commit waits until then
   await page.getByRole('tab', { name: 'Settings' }).click();
   await page.getByText('ALP-6, pull request #1').waitFor();
   const patiently = { timeout: 90_000, interval: 1000 };
@@ -173,7 +173,7 @@ test('the QA agent starts on a pull request and, once it has ended, on the next 
     expect.poll(async () => Date.parse((await checkNow()).lastCheck!), patiently).toBeGreaterThanOrEqual(pushed),
   ]);
 
-  await startAnew(); // the inbox asks at once when the page loads, and else once a minute
+  await startAnew(); // the inbox checks when the page loads, and then once a minute
   await page
     .getByRole('navigation')
     .getByRole('button', { name: /^Inbox/ })
@@ -181,7 +181,7 @@ test('the QA agent starts on a pull request and, once it has ended, on the next 
   await expect.poll(() => page.getByText('QA run started for ALP-6').count()).toBe(2);
 });
 
-// It stands last, because the project is linked to the other folder from then on.
+// It must be the last test, as it links the project to the other folder.
 test('an agent that moves to another folder starts there without the brief for the first one', async () => {
   model.on('Read your full brief', { say: 'I have read it.' });
   await openTask();

@@ -1,4 +1,4 @@
-// Real shells in terminal tabs, by real key presses.
+// Real shells in terminal tabs, with real key presses.
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -46,7 +46,7 @@ test('a shell has its size, job control, a pager, the clipboard and a search', a
   await press('q');
   await shows(/^ready>$/);
 
-  // The keys of the browser and of the window's menu belong to the program, or to nobody.
+  // The program gets the keys of the browser and of the window's menu, or nobody does.
   await enter('clear; echo reading; cat -v');
   await shows(/^reading/);
   await press('ctrl+shift+r', 'ctrl+t', 'ctrl+k', 'ctrl+n', 'alt+b', 'F5', 'Return');
@@ -73,7 +73,7 @@ test('a shell has its size, job control, a pager, the clipboard and a search', a
   await button('Close find').click();
   await hasKeyboard(0);
 
-  // A program that asks for clicks in their oldest form gets six bytes for each.
+  // A program that asks for mouse clicks in the oldest format gets six bytes for each.
   await enter(String.raw`clear; stty -icanon -echo; printf '\e[?9hclick'; head -c 6 | od -An -tu1; printf '\e[?9l'; stty sane`);
   await shows(/^click/);
   await panes().click();
@@ -84,7 +84,7 @@ test('a shell has its size, job control, a pager, the clipboard and a search', a
   await page.getByText('Exited (137)').waitFor();
 });
 
-/** The middle button pastes what was selected last, in whichever program. */
+/** The middle button pastes what was last selected in any program. */
 async function haveSelected(text: string): Promise<void> {
   const keep = 'xclip -selection primary >/dev/null 2>&1';
   expect((await run('sh', ['-c', keep], { env: app.env, input: text })).ok).toBe(true);
@@ -164,12 +164,12 @@ test('a terminal beside another tab has the keyboard only while the user is ther
 
 test('a tab holds six panes, which keep their programs when they move', async () => {
   await openShell();
-  // The terminal answers this question. When the output is replayed, it must not answer again.
+  // The terminal answers this query. When the output is replayed, it must not answer again.
   await enter(String.raw`seq 60000; clear; printf '\e[6n'; read -rsd R; echo asked; cat > typed`);
   await shows(/^asked/);
   await press('ctrl+shift+d');
   await hasKeyboard(1);
-  // What is typed right after the pane was closed is for the program beside it.
+  // What is typed right after a pane was closed goes to the program beside it.
   await press('ctrl+shift+w', 'Down', 'a', 't', 'Down', 'o', 'n', 'c', 'e', 'Return');
   await hasKeyboard(0);
   for (const [before, keys] of ['d', 'e', 'e', 'd', 'd'].entries()) {
@@ -242,12 +242,12 @@ test('a flood is there to its last line, before the exit line', async () => {
   await shows(/1499999\n1500000\n\n\[process exited with code 0\]$/);
 });
 
-/** Starts a program in the first pane that ignores the hang-up, and answers what waits for its end. */
+/** Starts a program in the first pane that ignores the hang-up signal. Returns a function that waits for its end. */
 async function startStubborn(): Promise<() => Promise<unknown>> {
   await enter(`clear; sh -c 'trap "" HUP; echo pid $$; exec sleep 1000'`);
   await shows(/^pid \d+/);
   const pid = Number(/\d+/.exec(await screenOf()));
-  // In a container nobody may collect an orphan, which then stays as a zombie.
+  // In a container, an ended process may stay as a zombie.
   const isGone = async () => !sendSignal(pid, 0) || / Z /.test(await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => ' Z '));
   expect(await isGone()).toBe(false);
   return () => until('the end of the program', isGone);

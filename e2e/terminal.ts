@@ -1,4 +1,4 @@
-// Terminal tabs of the signed-in app, as a user sees and types into them.
+// Terminal tabs of the signed-in app, as a user sees and uses them.
 import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 import { app, page, press, startAnew } from './signed-in.js';
@@ -27,7 +27,7 @@ export async function enter(command: string): Promise<void> {
   await press('Return');
 }
 
-/** Ends Claude Code, which has the keyboard. */
+/** Ends Claude Code, which must have the focus. */
 export async function exitClaude(): Promise<void> {
   await type('/exit');
   await shows('/exit');
@@ -37,7 +37,7 @@ export async function exitClaude(): Promise<void> {
 
 const QUESTION = /Do you want to|Allow the quorvel|Would you like to run/;
 
-/** Says yes, as its user would, to whatever the agent in sight asks, until `isDone`. */
+/** Says yes, as the user would, to whatever the agent in sight asks, until `isDone`. */
 export async function approveUntil(isDone: () => boolean | Promise<boolean>): Promise<void> {
   const look = async () => {
     if (await isDone()) return 'done';

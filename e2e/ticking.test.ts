@@ -1,15 +1,15 @@
-// Ticking off one after the other, as people do it: they aim at the next one while the last is still being saved.
+// Ticking off one item after the other, as people do: they aim at the next one while the last is still being saved.
 import type { Locator } from 'playwright-core';
 import { beforeEach, expect, test } from 'vitest';
 import { button, desktop, page, startAnew } from './signed-in.js';
 
-/** From one click to the next. Whatever moves in between is missed. */
+/** The time between two clicks. If a target moves in this time, the click misses it. */
 const PACE_MS = 1000;
-/** Somebody reads a row first, with the pointer where the last click was. */
+/** The user reads a row first, with the pointer where the last click was. */
 const READ_MS = 3500;
 const NAMES = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'];
 
-/** Clicks where it was when the user began to aim. */
+/** Clicks where the target was when the user began to aim. */
 async function clickAsAimed(target: Locator, pace = PACE_MS): Promise<void> {
   const { x, y, width, height } = (await target.boundingBox())!;
   await page.waitForTimeout(pace);
@@ -60,7 +60,7 @@ const doneTodos = () => [...desktop.world.todos].flatMap(({ label, is_completed 
 const closed = () => [...desktop.world.tasks].flatMap(({ id, custom_status_id }) => (custom_status_id === 3 ? [id] : []));
 const doneActions = () => [...desktop.world.wiki.actions].flatMap(({ text, is_done }) => (is_done ? [text] : []));
 
-// The user would count as done on a machine that stands still for two seconds, so such a run proves nothing.
+// If the computer is blocked for two seconds, the app takes the user for done, and the run proves nothing.
 test.each([
   ['to-dos', openTodos, doneTodos],
   ["the wiki's home", () => openWiki({ id: 'tab', kind: 'wiki', title: 'Wiki', params: {} }), doneActions],

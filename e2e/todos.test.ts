@@ -30,7 +30,7 @@ test('by keyboard alone: written, ticked off, renamed and deleted', async () => 
   await app.xdotool('type', 'Nap');
   const place = await tick('Ask').boundingBox();
   await press('Return');
-  await app.xdotool('type', 'no'); // the next one already
+  await app.xdotool('type', 'no'); // this is already the next to-do
   expect(await tick('Ask').boundingBox()).toEqual(place);
   await expect.poll(stored).toBe('Ask, Buy, Call ✓, Nap');
   await expect.poll(() => box().inputValue()).toBe('no');
@@ -43,13 +43,13 @@ test('by keyboard alone: written, ticked off, renamed and deleted', async () => 
   await press('Tab', 'Tab', 'Return', 'ctrl+a');
   desktop.delay({ ...ITEMS, times: 1 }, 2000);
   await app.xdotool('type', 'Bake');
-  await press('Return', 'n'); // typed on by mistake, and no shortcut
+  await press('Return', 'n'); // typed after Enter by mistake, and not used as a shortcut
   await expect.poll(stored).toBe('Ask ✓, Bake, Call ✓, Nap');
   await press('Tab');
   await page.keyboard.down('Enter');
   await expect.poll(stored).toBe('Ask ✓, Call ✓, Nap');
   await expect.poll(() => hasFocus(page.getByRole('listitem').filter({ hasText: 'Nap' }))).toBe(true);
-  for (let i = 0; i < 5; i++) await page.keyboard.down('Enter'); // a long press must not run the next row's buttons
+  for (let i = 0; i < 5; i++) await page.keyboard.down('Enter'); // a held key must not press the next row's buttons
   await page.keyboard.up('Enter');
   expect(stored()).toBe('Ask ✓, Call ✓, Nap');
   await press('Tab', 'space');
@@ -112,7 +112,7 @@ test('a click after a long text has been typed hits what it was aimed at, as the
   await field.fill('Ask for a longer text '.repeat(20));
   const below = (await tick('Buy').boundingBox())!;
   await page.mouse.move(below.x + 5, below.y + 5);
-  await page.mouse.down(); // closes the field
+  await page.mouse.down(); // this closes the field
   await field.waitFor({ state: 'detached' });
   await page.mouse.up();
   await expect.poll(stored).toContain('Buy ✓');

@@ -157,7 +157,7 @@ test('moves of one card are saved in turn, and stay with their project', async (
     await page.mouse.up();
     await column(to).getByText('Fix login').waitFor();
   }
-  // The drag library swallows clicks for a moment after a drop.
+  // The drag library ignores clicks for a moment after a drop.
   await page.evaluate(() => new Promise(resolve => setTimeout(resolve, 50)));
   await goTo('Vega');
   await column('Doing').getByText('Fix parcel map').waitFor();

@@ -1,4 +1,4 @@
-// A page of the server that holds a text which is not saved, as the web wiki's editor does.
+// A page of the server with a text that is not saved, such as the web wiki's editor.
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -46,7 +46,7 @@ test('it stays until its user lets it go, whichever way leads out of it', async 
     asked++;
     await until(`the question: ${name}`, async () => (await questions()) === asked);
     expect(await editor.locator('textarea').inputValue(), name).toBe('half a page');
-    // Whoever asks before the answer has arrived shares the question.
+    // The next attempt would not ask again while this question is open.
     await until('its end', async () => !(await app.processes()).some(command => command.includes('zenity')));
   }
   expect(await openTabs()).toEqual(['Editor 1', 'Editor 2']);
@@ -63,9 +63,9 @@ test('it stays until its user has answered, however often Ctrl+W is pressed', as
   const editor = await openEditors();
   const answer = join(app.folder, 'zenity.answer');
   await rm(answer, { force: true });
-  await run('mkfifo', [answer]); // a question stays open until something is written there
+  await run('mkfifo', [answer]); // keeps the question open until something is written there
   const asked = await questions();
-  await press('ctrl+w', 'ctrl+w', 'ctrl+w'); // with the keyboard in the page
+  await press('ctrl+w', 'ctrl+w', 'ctrl+w'); // while the page has the focus
   await until('the question', async () => (await questions()) === asked + 1);
   await writeFile(answer, ''); // Cancel
   await close();

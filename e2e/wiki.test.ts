@@ -26,7 +26,7 @@ function openFirstPage(source: 'qd' | 'v4' = 'qd'): Promise<void> {
   });
 }
 
-/** Somebody else's server. Like most, it does not say that other sites may show its pictures. */
+/** Another site. Like most, it does not allow other sites to show its pictures. */
 let elsewhere: Server;
 const askedElsewhere: string[] = [];
 beforeStart(async env => {
@@ -167,9 +167,9 @@ test("the panels write to the page's own server, and a refusal keeps what was ty
   await page.getByText('conflict').waitFor();
   expect(await comment.inputValue()).toBe('Is this still so?');
   await button('Comment').click();
-  await expect.poll(() => hasFocus(comment)).toBe(true); // for the next comment
+  await expect.poll(() => hasFocus(comment)).toBe(true); // the user can write the next comment
   await button('Add reaction').click();
-  // It shows before the comments are read again, or the user would click once more and take it back.
+  // The reaction is shown before the comments are loaded again. Otherwise the user would click once more and take it back.
   v4.delay({ path: `${API}/comments/1` }, 20_000);
   await button('React with 🎉').click();
   await page.getByRole('button', { name: '🎉', pressed: true }).waitFor({ timeout: 10_000 });
@@ -247,7 +247,7 @@ test('what a colleague has just resolved or ticked off stays so when the user cl
   await showPanel('Actions');
   const box = page.getByRole('checkbox', { name: 'Mark as done', checked: false });
   await box.waitFor();
-  desktop.delay({ path: `${API}/action-items/1` }, 20_000); // or a renewed list could show the tick just before the click
+  desktop.delay({ path: `${API}/action-items/1` }, 20_000); // or a reloaded list could show the tick just before the click
   item.is_done = true;
   await box.click();
   await page.getByRole('checkbox', { name: 'Mark as open', checked: true }).waitFor();
@@ -275,7 +275,7 @@ test('the explorer keeps the two servers apart, also when one of them fails', as
   await button('Expand Alpha').waitFor();
   await page.getByRole('region', { name: 'Favourites' }).getByText(titles[1]!).waitFor();
 
-  // "Reload" also finds what is new in a level that is closed in the tree.
+  // "Reload" also finds new entries in a level of the tree that is closed.
   await button('Expand Alpha').click();
   await button('Collapse Alpha').click();
   await button('Collapse Vega').click();
@@ -291,7 +291,7 @@ test('the explorer keeps the two servers apart, also when one of them fails', as
   await button('Reload').click();
   await page.getByRole('region', { name: 'v4 production' }).getByText('The wiki is down.').waitFor();
   await button('Expand Alpha').waitFor();
-  // What the server had said before stays in sight.
+  // What the server sent before stays in sight.
   await button('Collapse Vega').waitFor();
   await page.getByRole('region', { name: 'Favourites' }).getByText(titles[1]!).waitFor();
 

@@ -1,10 +1,10 @@
-// The frame of the workbench in the running app.
+// The workbench around the tabs, in the running app.
 import { expect, test } from 'vitest';
 import { until } from './app.js';
 import { app, desktop, v4 } from './signed-in.js';
 import { reloadWith } from '../dev/stored-values.js';
 
-/** Ends the app as a user does; storage is written on the way out. */
+/** Ends the app as a user does. Some values are stored only then. */
 async function restart() {
   app.process.kill();
   await app.ended();

@@ -43,14 +43,14 @@ async function drag(from: Locator, to: Locator, meanwhile?: () => Promise<void>)
 withAgents(['claude'], { trusted: ['shop'] });
 withShop();
 beforeStart(() => {
-  // An agent at rest asks for attention after a minute, which on a busy machine is in the middle of the test.
+  // An idle agent asks for attention after a minute, which on a busy computer is in the middle of the test.
   const file = join(app.folder, '.claude.json');
   const config = JSON.parse(readFileSync(file, 'utf8')) as object;
   writeFileSync(file, JSON.stringify({ ...config, messageIdleNotifThresholdMs: SLOW.timeout }));
 
   const dir = join(app.folder, 'second-login');
   cpSync(join(app.folder, '.claude'), dir, { recursive: true });
-  // A saved login pays with its own key, whatever the shell exports.
+  // A saved login uses its own key, whatever the shell's variables are.
   writeFileSync(join(dir, '.claude.json'), JSON.stringify({ ...config, primaryApiKey: 'scripted' }));
   openSettings(join(app.dataDir, 'settings.json')).set({ agentAccounts: [{ id: SECOND, kind: 'claude', label: 'Second', dir }] });
 });
@@ -98,7 +98,7 @@ test('a session leads to its tab, is resumed after its end, and is forked while 
   // As a start link does in the user's own terminal.
   await enter(`claude --continue --settings ${join(app.dataDir, 'agent-hooks/claude-settings.json')}`);
   await shows('The login is mended.');
-  // The agent would take an Enter that arrives together with the text for a pasted line break.
+  // The agent would take an Enter that arrives with the text as a pasted line break.
   await type('Keep going');
   await shows('Keep going');
   await press('Return');
