@@ -98,6 +98,7 @@ export default defineConfig({
   build: {
     outDir: 'ui/out',
     emptyOutDir: true,
+    license: true,
     target: 'esnext',
     chunkSizeWarningLimit: 1200, // in kB before compression; what counts is measured by the benchmark
     assetsInlineLimit: 0,

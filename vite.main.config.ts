@@ -10,6 +10,7 @@ export default defineConfig({
     outDir: 'build/app/main',
     target: 'node20',
     sourcemap: true,
+    license: true,
     rolldownOptions: { output: { chunkFileNames: '[name].js' } },
   },
 });

@@ -124,7 +124,7 @@ test('a build takes the next version when it ends, and nothing that is old, forg
   expect(await version()).toBe('1.1.0');
 });
 
-test('a build brings its native modules: a terminal runs, and the others load', async () => {
+test('a build brings its native modules, and the licences of all that is bundled', async () => {
   feed = '';
   await app.restart();
   const page = await app.page('/index.html');
@@ -146,6 +146,9 @@ test('a build brings its native modules: a terminal runs, and the others load', 
     console.log(new DatabaseSync(':memory:').prepare('SELECT 6 * 7 AS n').get().n, typeof require('@napi-rs/keyring').AsyncEntry);`;
   const loaded = await run(join(unpacked, 'node'), ['--input-type=commonjs', '-e', script], { cwd: unpacked, env: app.env });
   expect(loaded.out.trim(), loaded.err).toBe('42 function');
+
+  const licences = ['build/app/main', 'ui/out'].map(part => readFileSync(join(unpacked, part, '.vite/license.md'), 'utf8'));
+  expect(licences).toEqual([expect.stringContaining('\n## undici - '), expect.stringContaining('\n## react - ')]);
 });
 
 test('the sources are not taken for the build that their terminal came from', async () => {
