@@ -2,6 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { fetchBoard, fetchTaskAgents, linkSession, resolveWorkItems, setTaskAgent } from './agent-board.js';
+import { handoffsForTasks } from './handoffs.js';
+import { noteChange } from './known-changes.js';
 
 const api = vi.fn<(request: ApiRequest) => Promise<ApiResult>>();
 beforeEach(() => {
@@ -55,6 +57,26 @@ test.each([[[{ id: '5', name: 'Ann' }]], [{ 5: { id: 5, name: 'Ann' } }], [{ 5: 
     expect(api.mock.calls).toMatchObject([[{ path: '/agent-board/api/board', query: { project: 'a', scope: 'all', days: 14 } }]]);
   },
 );
+
+test('the board reads a handoff page again once it has changed, and else after a minute', async () => {
+  vi.useFakeTimers();
+  const page = { id: 1, title: 'Handoff: ALP-4 Fix login', modified: 'Monday', target_ids: [4] };
+  const items = [{ id: 9, document_id: 1, text: 'Handoff [Needs review] ALP-4 from Ann: Look', is_done: false }];
+  api.mockImplementation(async () => ({ ok: true, status: 200, data: { success: true, documents: [page], items } }));
+  const reads = async () => {
+    api.mockClear();
+    expect((await handoffsForTasks([4], 'qd')).get(4)?.current?.itemId).toBe(9);
+    return api.mock.calls.filter(([{ path }]) => path.endsWith('/action-items/1')).length;
+  };
+  expect([await reads(), await reads()]).toEqual([1, 0]);
+  page.modified = 'Tuesday';
+  expect([await reads(), await reads()]).toEqual([1, 0]);
+  noteChange({ kind: 'wiki', source: 'qd' });
+  expect([await reads(), await reads()]).toEqual([1, 0]);
+  vi.advanceTimersByTime(60_000);
+  expect([await reads(), await reads()]).toEqual([1, 0]);
+  vi.useRealTimers();
+});
 
 test('an empty answer is a failure, not a board without sessions', async () => {
   answerWith(null);

@@ -1,6 +1,7 @@
 // Handoffs are stored in the wiki, on one page for each task, with one action item for each handoff.
 import type { CreateHandoffResult } from '#contract/bridge.js';
 import { HANDOFF_TITLE_PREFIX, readHandoffItem, type HandoffRecord, type HandoffState } from '#contract/handoff-text.js';
+import { onChange } from './known-changes.js';
 import { sharedLoad } from './shared-load.js';
 import type { Source } from './source.js';
 import { readActionItem, type WikiActionItem } from './wiki-records.js';
@@ -11,6 +12,7 @@ import { wikiDoc } from './wiki.js';
 
 /** The maximum number of tasks in one request for their wiki pages. */
 const WIKI_TARGET_CHUNK = 20;
+const ITEMS_KEPT_MS = 60_000;
 
 export const handoffSenderLabel = ({ from, fromAgent }: Pick<HandoffRecord, 'from' | 'fromAgent'>): string =>
   fromAgent ? `${from} @ ${fromAgent}` : from;
@@ -66,14 +68,29 @@ export interface TaskHandoffs {
   last: HandoffRecord | null;
 }
 
+/** The action items of pages, each until the page changes. */
+const keptItems = sharedLoad((pageId: number, source: Source, _modified: string) => wikiActionItems(pageId, source));
+let keptSince = 0;
+onChange(({ kind }) => {
+  if (kind === 'wiki') keptSince = 0;
+});
+
+/** A handoff that is marked as done does not change its page. So a colleague's mark shows only after a minute. */
+function forgetOldItems(): void {
+  if (Date.now() - keptSince < ITEMS_KEPT_MS) return;
+  keptItems.forget();
+  keptSince = Date.now();
+}
+
 /** Returns the handoffs by task id. Tasks without a handoff page are missing. */
 export async function handoffsForTasks(taskIds: readonly number[], source: Source): Promise<Map<number, TaskHandoffs>> {
   const ids = [...new Set(taskIds)];
   const byTask = new Map<number, TaskHandoffs>();
+  forgetOldItems();
   for (let at = 0; at < ids.length; at += WIKI_TARGET_CHUNK) {
     const chunk = ids.slice(at, at + WIKI_TARGET_CHUNK);
     const pages = (await fetchTaskWikiPages(chunk, source)).filter(({ title }) => title.startsWith(HANDOFF_TITLE_PREFIX));
-    const items = await Promise.all(pages.map(({ id }) => wikiActionItems(id, source)));
+    const items = await Promise.all(pages.map(({ id, modified }) => keptItems.load(id, source, modified)));
     const handoffs = handoffsAmong(items.flat(), source);
     for (const taskId of chunk) {
       // There are two pages if two people have created the task's first handoff at the same time.
