@@ -209,7 +209,7 @@ async function tryByKeyboard({ from, key = 'Enter', item }: Opener): Promise<voi
   await expect.poll(() => hasFocus(control), { message: `${name} gets the focus back` }).toBe(true);
 }
 
-test.each(SCREENS)('%s: nothing critical, all within reach', async (name, screen) => {
+test.each(SCREENS)('%s: nothing critical, and the keyboard reaches every control', async (name, screen) => {
   await open(screen);
   expect.soft(await criticalFindings()).toEqual([]);
   for (const opener of OPENERS[name] ?? []) await tryByKeyboard(opener);

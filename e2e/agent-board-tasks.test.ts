@@ -28,7 +28,7 @@ async function choose(field: string, option: string): Promise<void> {
 
 beforeEach(() => addSample(desktop.world, new Clock()));
 
-test('the summary leads to the waiting session, which keeps the keyboard and stays open when a new board moves it', async () => {
+test('the summary leads to the waiting session, which keeps the focus and stays open when a new board moves it', async () => {
   await openBoard('tasks');
   await page.getByRole('textbox', { name: 'Search sessions' }).fill('nothing like it');
   await page.getByText('No session matches "nothing like it".').waitFor();
@@ -54,7 +54,7 @@ test('the summary leads to the waiting session, which keeps the keyboard and sta
   await expect.poll(() => hasFocus(row)).toBe(true);
 });
 
-test('a session without a task is linked to one, after a key that the server refuses', async () => {
+test('a session without a task is linked to one, after the server has refused a wrong key', async () => {
   await openBoard('tasks');
   const outside = desktop.world.agentSessions.find(({ project_id }) => project_id === null)!;
   await page.locator(`#session-${outside.uuid}`).getByRole('button', { name: 'Link', exact: true }).click();
@@ -68,7 +68,7 @@ test('a session without a task is linked to one, after a key that the server ref
   await region('Idle').locator(`#session-${outside.uuid}`).getByText('Fix login').waitFor();
 });
 
-test('an open handoff leads to its page, an epic does not outlast its project, and v4 is not asked', async () => {
+test('an open handoff leads to its page, the chosen epic is cleared with its project, and v4 gets no requests', async () => {
   await openBoard('tasks');
   const handoff = region('Who has the work').getByRole('listitem').filter({ hasText: 'Download an invoice as PDF' });
   await handoff.getByText('Ready for QA').waitFor();
@@ -93,7 +93,7 @@ test('an open handoff leads to its page, an epic does not outlast its project, a
   expect(asked.map(({ query }) => Object.fromEntries(query))).toEqual([{ scope: 'mine', days: '30' }]);
 });
 
-test('a budget is kept, and a report stays when the next one fails', async () => {
+test('a budget is saved, and a report stays when the next one cannot be loaded', async () => {
   await openBoard('reports');
   const sonnet = page.getByRole('row').filter({ hasText: 'claude-sonnet-5-5' });
   await sonnet.getByRole('spinbutton').pressSequentially('0,1');

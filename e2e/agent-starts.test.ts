@@ -124,7 +124,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await hasKeyboard(0); // an answer must not reach the shell
 });
 
-test('a person writes a handoff, and what was typed outlasts a failure', async () => {
+test('a person writes a handoff, and a failure loses nothing of what was typed', async () => {
   await openTask('v4');
   await button('Hand off').click();
   const dialog = page.getByRole('dialog');

@@ -35,7 +35,7 @@ beforeStart(() => {
 
 const card = (name: string, on = page) => on.getByRole('region', { name, exact: true });
 
-test('a due automation runs its agent in a tab that nobody looks at, and finishes', async () => {
+test('a due automation runs its agent in a background tab, and finishes', async () => {
   await button('Automations').click();
   await card('Hourly report').getByRole('button', { name: 'Last 1 run' }).click(SLOW);
   await expect.poll(() => card('Hourly report').getByRole('listitem').innerText(), SLOW).toMatch(/Scheduled.*Finished/s);
@@ -62,7 +62,7 @@ test("the next run ends the last run's agent, but its output stays and its sessi
   await button('Automations').click();
 });
 
-test('an automation is made from a template and run by hand, and a quit interrupts its run', async () => {
+test('an automation is created from a template and started by hand, and quitting interrupts its run', async () => {
   model.on(BRIEF, { wait: 600_000 });
   await button('New automation').click();
   await page.getByRole('menuitem', { name: /^Daily standup summary/ }).click();

@@ -64,7 +64,7 @@ describe.each([
   });
 });
 
-test('by keyboard alone: a card is picked up, carried to another column and opened', async () => {
+test('with the keyboard alone, a card is picked up, moved to another column and opened', async () => {
   await tabTo(button('Fix login'));
   const over = (name: string) => page.getByText(`#4 is over ${name}.`).waitFor({ state: 'attached' });
   await press('space');
@@ -100,7 +100,7 @@ test('by keyboard alone: a card is picked up, carried to another column and open
   expect(desktop.world.tasks.need(4).custom_status_id).toBe(1);
 });
 
-test('a card lies where it was dropped, also when an agent has moved it meanwhile', async () => {
+test('a card stays where it was dropped, even when an agent has moved it meanwhile', async () => {
   const { url, headers } = await app.bridgeAddress();
   const agent = await connectAgent(url, headers);
   await button('Fix login').focus();
@@ -113,7 +113,7 @@ test('a card lies where it was dropped, also when an agent has moved it meanwhil
   await expect.poll(() => desktop.world.tasks.need(4).custom_status_id).toBe(2);
 });
 
-test('the board is narrowed down by sprint, text, person and state, as far as the next project knows them', async () => {
+test('the board is filtered by sprint, text, person and state, and the next project keeps the filters that it knows', async () => {
   const totals = page.getByRole('toolbar', { name: 'Board' }).getByText(/ · /);
   await choose('Sprint', 'S1');
   await expect.poll(cards).toBe('5 7 | 3 4 | ');
@@ -134,7 +134,7 @@ test('the board is narrowed down by sprint, text, person and state, as far as th
   await expect.poll(() => page.getByRole('combobox', { name: 'Sprint' }).innerText()).toBe('All sprints');
 });
 
-test('a sprint that an agent completes is no longer offered, and no longer narrows the board', async () => {
+test('a sprint that an agent completes is no longer offered, and no longer filters the board', async () => {
   const { url, headers } = await app.bridgeAddress();
   const agent = await connectAgent(url, headers);
   await page.getByRole('combobox', { name: 'Sprint' }).click();
@@ -150,7 +150,7 @@ test('a sprint that an agent completes is no longer offered, and no longer narro
   await page.keyboard.press('Escape');
 });
 
-test('further tasks of a group come once each, and stay when an agent changes one', async () => {
+test('more tasks of a group are each added once, and stay when an agent changes one', async () => {
   desktop.grow('tasks', 100);
   for (const task of desktop.world.tasks) if (task.project_id === 11) task.milestone_id ??= 21;
   await button('Hide closed').click();
@@ -167,7 +167,7 @@ test('further tasks of a group come once each, and stay when an agent changes on
   expect((await cards()).split(/[ |]+/).filter(Boolean)).toHaveLength(shown.length);
 });
 
-test('a server in trouble: the board says so, keeps what was chosen and works again', async () => {
+test('a server in trouble: the board says so, keeps the filters and works again', async () => {
   // The inbox looks up every project at the start, and the result is kept.
   desktop.fail(
     { path: '/scrum/api/projects/resolve', query: { uniq_id: 'p-beta' } },
@@ -192,7 +192,7 @@ test('a server in trouble: the board says so, keeps what was chosen and works ag
   expect(await page.getByPlaceholder('Search tasks').inputValue()).toBe('login');
 });
 
-test('a long title takes two lines of its card, also when it is a single word', async () => {
+test('a long title takes two lines of its card, even when it is a single word', async () => {
   const words = 'One more word '.repeat(15);
   const word = 'Donaudampfschifffahrt'.repeat(10);
   desktop.world.tasks.need(4).title = words;

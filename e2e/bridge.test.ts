@@ -8,7 +8,7 @@ import { app, endSession, page } from './signed-in.js';
 
 declare const qv: Qv;
 
-test('an agent finds the app by its configuration file, and the page learns what it changes', async () => {
+test('an agent finds the app through its configuration file, and the page shows what it changes', async () => {
   const addresses = await until('the bridge', () => page.evaluate(() => qv.bridgeInfo()));
   expect(Object.keys(addresses)).toEqual(['mcpUrl', 'apiUrl']);
   await page.evaluate(() => {
@@ -30,7 +30,7 @@ test('an agent finds the app by its configuration file, and the page learns what
   expect(await page.evaluate(() => qv.agentActivity(5))).toEqual([]);
 });
 
-test('a handoff written in the window goes the same way', async () => {
+test('a handoff written in the window is sent in the same way', async () => {
   const handOn = (state: string) =>
     page.evaluate(state => qv.handoff.create({ task_id: '4', source: 'qd', state, summary: 'All done.' }).catch(String), state);
   expect(await handOn('needs_review')).toContain(
@@ -39,7 +39,7 @@ test('a handoff written in the window goes the same way', async () => {
   expect(await handOn('done')).toMatchObject({ id: 4, key: 'ALP-4', state: 'done', to: null });
 });
 
-test('the next person to sign in does not read what the agents of the last one did', async () => {
+test('the next person to sign in cannot read what the agents of the last one did', async () => {
   const all = () => page.evaluate(() => qv.agentActivity());
   expect(await all()).not.toEqual([]);
   await endSession('bo.ray@quorvel.test');

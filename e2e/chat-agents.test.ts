@@ -172,7 +172,7 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
     }
   });
 
-  test('goes on in a new session, with the transcript and the attached image, when the old one is gone', async () => {
+  test('continues in a new session, with the transcript and the attached image, when the old one is gone', async () => {
     const history = 'User: The word is quince.';
     const turn = await startTurn({ cli, resume: randomUUID(), history, images: [PICTURE] }, { say: 'I know.' });
     await turn.endsWell();
@@ -183,14 +183,17 @@ describe.each(TOOLS)('%s', { timeout: 300_000 }, cli => {
     if (cli !== 'claude') expect(body).toContain('image/png');
   });
 
-  test.runIf(agentHas(cli, 'accountVariable'))('asks before a thread of an unknown login goes on in a new session', async () => {
-    const turn = await startTurn({ cli, resume: randomUUID() }, { say: 'Never said.' });
-    expect(await turn.nth('done')).toMatchObject({ ok: false, error: expect.stringContaining('send the message again') });
-    expect([turn.said(), requestsOf(turn)]).toEqual(['', []]);
-  });
+  test.runIf(agentHas(cli, 'accountVariable'))(
+    'asks before a thread of an unknown login continues in a new session',
+    async () => {
+      const turn = await startTurn({ cli, resume: randomUUID() }, { say: 'Never said.' });
+      expect(await turn.nth('done')).toMatchObject({ ok: false, error: expect.stringContaining('send the message again') });
+      expect([turn.said(), requestsOf(turn)]).toEqual(['', []]);
+    },
+  );
 
   if (!canAsk) return;
-  test('a change waits for its card, and Deny leaves the server untouched', async () => {
+  test('a change waits for its card, and Deny changes nothing on the server', async () => {
     const turn = await startTurn(
       { cli, access: 'ask' },
       { call: 'quorvel/list_projects' },
@@ -241,7 +244,7 @@ test.each([
   expect(await second.nth('done')).toMatchObject(end);
 });
 
-test('Claude Code asks a question, and a fork goes on in a session of its own', async () => {
+test('Claude Code asks a question, and a fork continues in a session of its own', async () => {
   const first = await startTurn({ cli: 'claude' }, { ask: 'Which sprint?', options: ['This', 'Next'] }, sayResult);
   await first.answer(0, { answers: { 'Which sprint?': 'The one after' } });
   await first.endsWell();
@@ -254,12 +257,12 @@ test('Claude Code asks a question, and a fork goes on in a session of its own', 
   expect(requestsOf(fork)[0]!.body).toContain('The one after');
 });
 
-test('a refused key is told with its cause', async () => {
+test('a refused key is reported with its cause', async () => {
   const turn = await startTurn({ cli: 'qwen' }, { fail: 401 });
   expect(await turn.nth('done')).toMatchObject({ ok: false, error: expect.stringContaining('401') });
 });
 
-test('Claude Code answers the question for its usage: a key has no plan', async () => {
+test('Claude Code answers the request for its usage: a key has no plan', async () => {
   await expect
     .poll(() => page.evaluate('qv.providerUsage()'), PATIENCE)
     .toMatchObject({
@@ -267,7 +270,7 @@ test('Claude Code answers the question for its usage: a key has no plan', async 
     });
 });
 
-test('a reload of the page ends its turns', async () => {
+test('reloading the page ends its turns', async () => {
   const turn = await startTurn({ cli: 'claude' }, { wait: 600_000 });
   await turn.nth('session');
   await reloadPage();
@@ -277,7 +280,7 @@ test('a reload of the page ends its turns', async () => {
   await next.endsWell();
 });
 
-test('a turn ends with the app, and its policy file goes', async () => {
+test('a turn ends with the app, and its policy file is deleted', async () => {
   const policyFolders = () => readdirSync(app.env['TMPDIR']!).filter(name => name.startsWith('quorvel-acp-'));
   await startTurn({ cli: 'gemini' }, { wait: 600_000 });
   expect([chatProcesses().length > 0, policyFolders().length]).toEqual([true, 1]);

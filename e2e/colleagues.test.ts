@@ -12,7 +12,7 @@ const timePasses = () =>
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
 const seen = (text: string) => page.getByText(text, { exact: true }).filter({ visible: true }).first();
 
-test('each screen shows what was changed meanwhile, and asks once, when it comes back into sight', async () => {
+test('each screen shows what others have changed, and loads once when it comes back into sight', async () => {
   const { tasks, todos, wiki, projects } = desktop.world;
   const { team } = projects.need(11);
   projects.need(11).team = team.filter(({ id }) => id !== 9);
@@ -51,7 +51,7 @@ test('each screen shows what was changed meanwhile, and asks once, when it comes
   await page.getByRole('menuitemradio', { name: 'New project name' }).waitFor();
 });
 
-test('a restored tab asks the servers for nothing before its user has looked at it', async () => {
+test('a restored tab sends no requests until the user opens it', async () => {
   const tabs = [1, 3, 4, 5, 6, 7].map(taskId => ({
     id: `task-${taskId}`,
     kind: 'task',
@@ -67,7 +67,7 @@ test('a restored tab asks the servers for nothing before its user has looked at 
   await expect.poll(() => asked().includes('7')).toBe(true);
 });
 
-test('a description that somebody else has changed is replaced only by choice', async () => {
+test('a description that somebody else has changed is replaced only if the user chooses so', async () => {
   const stored = () => desktop.world.tasks.need(4).message;
   await openTask();
   await seen('Change the password in the profile.').hover();
@@ -86,7 +86,7 @@ test('a description that somebody else has changed is replaced only by choice', 
   await expect.poll(stored).toContain('So it goes.');
 });
 
-test('another model for an agent leaves the instructions that somebody else has given it', async () => {
+test('a new model for an agent keeps the instructions that somebody else has changed', async () => {
   const tabs = [{ id: 'settings', kind: 'settings', title: 'Settings', params: { section: 'agents' } }];
   await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'settings' }, version: 0 }) });
   await button('Edit Claude Code').click();

@@ -17,7 +17,7 @@ test('a crashed workbench loads again', async () => {
   await (await app.page('/index.html')).getByText('Ann Lee').first().waitFor();
 });
 
-test('the log tells of the process for graphics, and of the browser, with which the app ends', async () => {
+test('the log names the crash of the graphics process, and that of the browser, which ends the app', async () => {
   const findGpu = async () => parseInt((await run('pgrep', ['-f', `type=gpu-process.*${app.dataDir}/browser`])).out);
   process.kill(await until('the process for graphics', findGpu), 'SIGSEGV');
   await until('the first line', async () => (await log()).includes('[child-process-gone] GPU crashed exitCode='));

@@ -5,7 +5,7 @@ import { app, button, openTabs, page, startAppAgain } from './signed-in.js';
 
 withSampleProject();
 
-test("a day's work leaves no process behind, and is all there at the next start", { timeout: 600_000 }, async () => {
+test("a day's work leaves no process running, and everything is there at the next start", { timeout: 600_000 }, async () => {
   for (const step of DAYS_WORK) await step();
 
   const tabs = await openTabs();

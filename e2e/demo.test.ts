@@ -36,7 +36,7 @@ test("saves a picture of the workbench and ends, without reading the user's git 
   await expect.poll(async () => (await run('pgrep', ['-f', `user-data-dir=${dataDir}`])).out).toBe('');
 });
 
-test('goes on when the agent tool does not arrive, though npm reports success, and keeps nothing of that install', async () => {
+test('continues when the agent tool cannot be installed although npm reports success, and deletes that install', async () => {
   const [bin, cache] = [join(folder, 'bin'), join(folder, 'cache')];
   await mkdir(bin);
   await writeFile(join(bin, 'npm'), '#!/bin/sh\nexit 0\n', { mode: 0o755 });
@@ -47,7 +47,7 @@ test('goes on when the agent tool does not arrive, though npm reports success, a
   expect(await readdir(join(cache, 'quorvel-agents'))).toEqual([]);
 });
 
-test('says how to get a picture when there is nothing to show the app on', async () => {
+test('says how to get a picture when there is no display', async () => {
   const { code, err } = await demo([]);
   expect(code).toBe(1);
   expect(err).toMatch(/^There is no display.* npm run demo -- --shot quorvel\.png\n$/);

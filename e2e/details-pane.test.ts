@@ -9,7 +9,7 @@ const pane = () => page.getByRole('complementary', { name: 'Details' });
 const inPane = (name: string) => pane().getByRole('button', { name, exact: true });
 const row = (title: string) => page.getByRole('row').filter({ hasText: title });
 
-test('a task picked in the list is read and changed beside it', async () => {
+test('a task that is selected in the list is read and changed beside it', async () => {
   await page.keyboard.press('t');
   await page.getByRole('button', { name: 'Hide details pane' }).click();
   await row('Fix login').click();
@@ -28,7 +28,7 @@ test('a task picked in the list is read and changed beside it', async () => {
   await pane().getByRole('region', { name: 'Agent activity' }).waitFor();
 });
 
-test('Enter on a card leads into its details, also a second time', async () => {
+test('Enter on a card moves the focus to its details, also a second time', async () => {
   await page.keyboard.press('b');
   const card = page.getByRole('article').filter({ hasText: 'Fix login' }).getByRole('button').first();
   for (const _ of ['first', 'second']) {
@@ -38,7 +38,7 @@ test('Enter on a card leads into its details, also a second time', async () => {
   }
 });
 
-test('a task that cannot be read says why, and comes on Retry', async () => {
+test('a task that cannot be loaded says why, and Retry loads it', async () => {
   await page.keyboard.press('t');
   desktop.reply({ path: '/scrum/api/tasks/4/detail', times: 1 }, 500, { success: false, error: 'The database is away.' });
   await row('Fix login').click();
@@ -70,7 +70,7 @@ test('a toast stays above the buttons of the pane while a comment grows there', 
   await toast.waitFor();
 });
 
-test('beside an open task stand the agents that work on it', async () => {
+test('an open task has its agents beside it', async () => {
   desktop.reply({ path: '/agent-board/api/board' }, 500, { success: false, error: 'No board today.' });
   await page.keyboard.press('t');
   await row('Fix login').dblclick();

@@ -58,7 +58,7 @@ async function closeTabs(): Promise<void> {
   while ((await tabs.count()) > 1) await tabs.last().click();
 }
 
-test('a text that is not saved yet waits for its writer on every way out', async () => {
+test('an unsaved text is kept, however its writer leaves it', async () => {
   await startAnew();
   for (const { text, show, edit, at, leave } of FIELDS) {
     await show();
@@ -126,7 +126,7 @@ async function startPageAgain(): Promise<void> {
   await findWorkbench();
 }
 
-test('a comment whose answer was lost says so before it is sent again, and shows if it was saved', async () => {
+test('a comment without an answer from the server says so before it is sent again, and shows if it was saved', async () => {
   await openTask();
   await page.getByRole('tab', { name: 'Comments' }).click();
   await textbox('Comment').fill('Once only');

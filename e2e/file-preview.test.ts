@@ -69,7 +69,7 @@ test('a PDF of the largest size is drawn', async () => {
   await until('the red page', showsRed, 120_000);
 });
 
-test("a web tab shows the server's page signed in, and no other host's", async () => {
+test('a web tab shows pages of the server, signed in, and no pages of other hosts', async () => {
   await openTab('web', { path: '/' });
   const shown = await app.page(desktop.url);
   await button('Reload').click();

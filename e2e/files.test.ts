@@ -36,7 +36,7 @@ test('a photo shows in the page', async () => {
   expect(width).toBeGreaterThan(0);
 });
 
-test('the largest file that can be previewed reaches the page whole', async () => {
+test('the largest file that can be previewed reaches the page completely', async () => {
   const size = 20 * 1024 * 1024;
   desktop.grow('file', size);
   const { id } = desktop.world.files.where(file => file.bytes.length === size)[0]!;
@@ -47,7 +47,7 @@ test('the largest file that can be previewed reaches the page whole', async () =
   expect(seen).toEqual([size, size]);
 });
 
-test('a download asks where to save, shows how far it is and leaves the whole file', async () => {
+test('a download asks where to save, shows its progress and saves the complete file', async () => {
   desktop.fail({ path: FILE }, { redirect: `http://127.0.0.1:${(storage.address() as AddressInfo).port}/` });
   const target = join(app.folder, 'saved.txt');
   await app.answer('zenity', target);
@@ -60,7 +60,7 @@ test('a download asks where to save, shows how far it is and leaves the whole fi
   await expect.poll(() => titleOf(page)).not.toContain('50');
 });
 
-test('with the session gone nothing is saved over a file, and the app asks to sign in', async () => {
+test('when the session has ended, no file is overwritten, and the app asks to sign in', async () => {
   const target = join(app.folder, 'kept.txt');
   await writeFile(target, 'mine');
   await app.answer('zenity', target);

@@ -78,7 +78,7 @@ async function useTerminal(): Promise<void> {
   await shows('No space left on device');
 }
 
-test('nothing that was saved is lost, and what is not saved is said', { timeout: 900_000 }, async () => {
+test('nothing that was saved is lost, and the app says what could not be saved', { timeout: 900_000 }, async () => {
   await day.askChatForTask();
   await day.startAgent();
   await saveCheckpoint();

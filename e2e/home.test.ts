@@ -122,7 +122,7 @@ const chatWith = (...answers: string[]) => {
   return storedChats([{ id: 'stored', title: 'Stored', cli: 'claude', messages }]);
 };
 
-test('by keyboard: one key leads into the message box of a tab that was not in sight yet, and a thread is deleted', async () => {
+test('with the keyboard, one key opens Home and focuses its message box, and a thread is deleted', async () => {
   const tabs = ['home', 'board'].map(kind => ({ id: kind, kind, title: kind }));
   const state = { tabs, activeTabId: 'board' };
   await startAnew({ ...chatWith('Stored.'), 'qv.workbench': JSON.stringify({ state, version: 0 }) });
@@ -133,7 +133,7 @@ test('by keyboard: one key leads into the message box of a tab that was not in s
   await button('Stored').waitFor({ state: 'detached' });
 });
 
-test('a double click deletes one thread, and does not stop the reply that it has asked for', async () => {
+test('a double click deletes one thread, and does not stop the reply that it has started', async () => {
   const chats = ['One', 'Two'].map(title => ({ id: title, title, cli: 'claude', messages: [] }));
   await startAnew(storedChats(chats));
   await button('One').hover();
@@ -207,7 +207,7 @@ test('a long chat opens at its end and follows a reply, until the reader scrolls
   await expect.poll(toBottom).toBeLessThan(2);
 });
 
-test('whoever clicks beside a message and types on goes on writing it, and takes back only what has the keyboard', async () => {
+test('after a click beside a message the user can go on typing it, and Undo changes only the focused text', async () => {
   await startAnew(chatWith('Stored.'));
   await button('Stored').click();
   const menu = button('Thread actions');
@@ -249,7 +249,7 @@ test('whoever clicks beside a message and types on goes on writing it, and takes
   expect(await page.getByRole('textbox', { name: 'Side chat message', includeHidden: true }).inputValue()).toBe('t');
 });
 
-test('widgets are resized, moved, removed and added for good, and open a task on its own server', async () => {
+test('widgets are resized, moved, removed and added permanently, and open a task on its own server', async () => {
   await startAnew({ 'qv.home.threadsOpen': 'false', 'qv.workbench': JSON.stringify({ state: { rightCollapsed: true } }) });
   async function drag(label: string, byX: number, byY: number) {
     await page.getByLabel(label, { exact: true }).hover();
@@ -295,7 +295,7 @@ test('without a speech service, dictation records the microphone for a local whi
   await expect.poll(() => box().inputValue()).toBe('It is 16000 Hz 16 bits whole loud');
 });
 
-test('a recording goes with the app, though its transcription has not ended', async () => {
+test('a recording is deleted with the app, even during its transcription', async () => {
   const recordings = () => readdirSync(app.env['TMPDIR']!).filter(name => name.startsWith('qv-voice-'));
   await writeFile(join(app.folder, 'bin/whisper-cli'), '#!/bin/sh\nexec sleep 60\n');
   await page.evaluate("void qv.voice.transcribe(btoa('RIFF0000WAVEfmt ')).catch(() => {})");

@@ -74,7 +74,7 @@ test.each([
   await expect.poll(() => world.tasks.need(4).custom_status_id).toBe(2);
 });
 
-test('an agent picks a handoff up from its row', async () => {
+test('an agent starts on a handoff from its row', async () => {
   model.on('agent-brief', { say: 'I take it from here.' });
   const handoff = {
     task_id: '6',

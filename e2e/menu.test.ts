@@ -43,7 +43,7 @@ async function openServerPage() {
   return { frame, page, click };
 }
 
-test('the right click menu corrects, edits, and acts on what lies under the pointer', async () => {
+test('the context menu corrects words, edits, and offers actions for what is under the pointer', async () => {
   const { frame, page, click } = await openServerPage();
   await page.evaluate(async () => {
     const text = document.createElement('textarea');
@@ -110,7 +110,7 @@ test('the right click menu corrects, edits, and acts on what lies under the poin
   await focusInside(page);
 });
 
-test('fields of our own pages have that menu too, and the rest of them none', async () => {
+test('fields of our own pages have that menu too, and everything else on them has none', async () => {
   await app.restart();
   const page = await app.page('/signin.html');
   await page.getByRole('button', { name: 'Change' }).click();
@@ -130,7 +130,7 @@ test('fields of our own pages have that menu too, and the rest of them none', as
   expect(await page.locator('qv-menu').count()).toBe(0);
 });
 
-test('every window has the menu of the app, by mouse and by keys, also from within a page', async () => {
+test("every window has the app's menu, for mouse and keyboard, even while the focus is in a page", async () => {
   const { frame, page, click } = await openServerPage();
   const field = page.locator('[name=email]');
   await field.evaluate((field: HTMLInputElement) => field.select());
@@ -182,7 +182,7 @@ test('every window has the menu of the app, by mouse and by keys, also from with
   await until('the server field', () => signIn.evaluate(() => document.activeElement?.id === 'server'));
 });
 
-test("the workbench's menu shows what is on, and quits", async () => {
+test("the workbench's menu shows which options are on, and quits", async () => {
   await prepareSignedIn(app.dataDir, server.url);
   await app.restart();
   const page = await app.page('/index.html');

@@ -23,7 +23,7 @@ beforeEach(async () => {
   await page.getByText('6 open tasks assigned to you').waitFor();
 });
 
-test('the tasks of both servers are grouped as chosen, also the next time, and searched', async () => {
+test('the tasks of both servers are searched, and grouped as chosen, also after a restart', async () => {
   const choose = async (option: string) => {
     await page.getByRole('combobox', { name: 'Group by' }).click();
     await page.getByRole('option', { name: option }).click();
@@ -43,7 +43,7 @@ test('the tasks of both servers are grouped as chosen, also the next time, and s
   await page.getByText('No tasks match your search.').waitFor();
 });
 
-test('a click shows a task beside the list; a double click or Enter opens it; what is done there leaves the list', async () => {
+test('a click shows a task beside the list; a double click or Enter opens it; a finished task leaves the list', async () => {
   await button('Hide details pane').click();
   await button('Call the depot about missing scans').dblclick();
   await expect.poll(openTabs).toEqual(['Home', 'My Work', 'Call the depot about missing scans']);
@@ -60,7 +60,7 @@ test('a click shows a task beside the list; a double click or Enter opens it; wh
   await expect.poll(async () => (await openTabs())[3]).toBe('Check the totals on April invoices');
 });
 
-test('a server in trouble: what could not load is said, and comes with Retry', async () => {
+test('a server in trouble: the list says what could not be loaded, and offers Retry', async () => {
   const retry = () => page.getByRole('alert').getByRole('button', { name: 'Retry' }).click();
   for (const server of [desktop, v4]) server.fail({ path: '/scrum/api/backlog' }, { status: 500, error: 'Asleep.' });
   await reloadPage();
@@ -88,7 +88,7 @@ test('a server in trouble: what could not load is said, and comes with Retry', a
   await expect.poll(() => page.getByRole('alert').count()).toBe(0);
 });
 
-test('Home tells what is overdue by the day of the user, whatever the day on the servers', async () => {
+test("Home shows what is overdue in the user's time zone, whatever the date on the servers is", async () => {
   for (const server of [desktop, v4]) server.clock({ advance: 86_400_000 });
   await startAnew();
   const keys = (widget: string) =>

@@ -19,7 +19,7 @@ beforeStart(async env => {
 });
 afterAll(() => void proxy.close());
 
-test('neither the start nor the spell checker calls out, and a wrong word still gets its suggestions', async () => {
+test('neither the start nor the spell checker connects to a host, and a wrong word still gets suggestions', async () => {
   const box = page.locator('[data-chat-composer]');
   await box.click();
   await app.xdotool('type', 'teh end ');

@@ -39,7 +39,7 @@ afterAll(async () => {
 
 const displayed = async () => Number(/displayed: (\d+)/i.exec((await run('dunstctl', ['count'], { env: app.env })).out)?.[1]);
 
-test('a click on a notification brings the minimised workbench back, at the right place', async () => {
+test('a click on a notification restores the minimised workbench, at the right place', async () => {
   const page = await app.page('/index.html');
   const task = { taskId: 4, key: 'ALP-4', title: 'Fix login', source: 'qd' };
   const items = [{ id: 'reply', source: 'task', title: 'Reply', at: Date.now(), read: false, archived: false, task }];

@@ -73,7 +73,7 @@ const check = async () => (await app.page('/index.html')).evaluate(() => qv.upda
 const state = async () => (await app.page('/index.html')).evaluate(() => qv.update.state());
 const version = async () => (await app.page('/index.html')).evaluate(async () => (await qv.info()).version);
 
-test('a build takes the next version when it ends, and nothing that is old, forged or damaged', async () => {
+test('a build installs the next version when it ends, and nothing that is old, forged or damaged', async () => {
   const { privateKey: foreign } = generateKeyPairSync('ed25519');
   const bytes = readFileSync(next);
   const release = { file: basename(next), size: bytes.length, sha512: createHash('sha512').update(bytes).digest('base64') };
@@ -151,7 +151,7 @@ test('a build brings its native modules, and the licences of all that is bundled
   expect(licences).toEqual([expect.stringContaining('\n## undici - '), expect.stringContaining('\n## react - ')]);
 });
 
-test('the sources are not taken for the build that their terminal came from', async () => {
+test('an app that runs from its sources is not mistaken for the build whose terminal it was started in', async () => {
   const other = await TestApp.start({ env: { APPIMAGE: '/opt/editor.run' } });
   try {
     const entry = join(other.folder, 'share/applications/quorvel.desktop');
@@ -175,7 +175,7 @@ const running = () =>
     })
     .map(Number);
 
-test('"Restart now" ends the app and starts the new version; links reach the file wherever it lies', async () => {
+test('"Restart now" ends the app and starts the new version; links reach the file wherever it is', async () => {
   offer(next, ours);
   await app.restart();
   await until('the update', async () => (await state()).status === 'ready');

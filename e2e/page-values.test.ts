@@ -21,7 +21,7 @@ async function killBrowser(): Promise<void> {
   process.kill(Number(holder.split('-').at(-1)), 'SIGKILL');
 }
 
-test('a kill right after a change loses no chat and no tab', async () => {
+test('killing the app right after a change loses no chat and no tab', async () => {
   const chats: string[] = [];
   const kills = { main: killMain, browser: killBrowser, both: () => killBrowser().then(killMain) };
   const screens = ['Tasks', 'Board', 'Wiki'];

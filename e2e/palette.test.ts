@@ -27,7 +27,7 @@ test('a task is found on the server and opens in a tab', async () => {
   await expect.poll(() => selected()).toEqual(['Home']);
 });
 
-test('beside what is found at once, it says that tasks are still searched, and why none came', async () => {
+test('beside the first results, it says that tasks are still being searched, and why none were found', async () => {
   const path = '/scrum/api/backlog';
   desktop.fail({ path }, 'hang');
   await press('ctrl+k');
@@ -40,7 +40,7 @@ test('beside what is found at once, it says that tasks are still searched, and w
   await press('Escape');
 });
 
-test('it closes with its own key and gives the keyboard back', async () => {
+test('it closes with its own key and returns the focus', async () => {
   await page.getByRole('button', { name: 'Wiki', exact: true }).focus();
   await press('ctrl+k');
   await palette().waitFor();
@@ -49,7 +49,7 @@ test('it closes with its own key and gives the keyboard back', async () => {
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Wiki');
 });
 
-test('the entry that Enter takes is in sight, also when a search begins at the end of the list', async () => {
+test('the entry that Enter runs is in sight, even when a search begins at the end of the list', async () => {
   await press('ctrl+k');
   const entry = (name: string) => palette().getByRole('option', { name, selected: true });
   await entry('Go to Home').waitFor();
@@ -65,7 +65,7 @@ test('the entry that Enter takes is in sight, also when a search begins at the e
   await expect.poll(isInSight).toBe(true);
 });
 
-test('it leads to the New tab menu, over which it does not open, and closes any other menu', async () => {
+test('it opens the New tab menu, but does not open over it, and closes any other menu', async () => {
   await choose('launcher', 'New tab menu');
   const search = page.getByPlaceholder('Search tabs, terminals, agents...');
   await expect.poll(() => search.evaluate(field => field === document.activeElement)).toBe(true);
@@ -82,7 +82,7 @@ test('it leads to the New tab menu, over which it does not open, and closes any 
   expect(await page.getByRole('menu').count()).toBe(0);
 });
 
-test('it turns the theme over, also after the theme was chosen elsewhere', async () => {
+test('it switches the theme, even after the theme was chosen elsewhere', async () => {
   const before = await isDark();
   const turn = () => choose('appearance', 'Toggle light and dark theme');
   await turn();

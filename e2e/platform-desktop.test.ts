@@ -21,7 +21,7 @@ async function program(path: string, text: string): Promise<void> {
   await chmod(path, 0o755);
 }
 
-test('a link of our scheme starts the registered program, also where nothing but xdg-open opens links', async () => {
+test('a link of our scheme starts the registered program, even where only xdg-open opens links', async () => {
   app = await TestPlatform.start({ fakes: [] });
   const folder = join(app.folder, 'with "odd" $name');
   await mkdir(folder);
@@ -55,7 +55,7 @@ async function startBus(): Promise<string> {
   return new Promise(r => bus.stdout.once('data', line => r(String(line).trim())));
 }
 
-test('sleep is told of by the system bus, progress goes to the session bus and the title', async () => {
+test('the system bus reports sleep, and progress is shown on the session bus and in the title', async () => {
   const address = await startBus();
   app = await TestPlatform.start({ env: { DBUS_SYSTEM_BUS_ADDRESS: address, DBUS_SESSION_BUS_ADDRESS: address } });
   await app.run((p, log) => void p.app.onWake(() => log.push('woke')));
@@ -87,7 +87,7 @@ test('sleep is told of by the system bus, progress goes to the session bus and t
   await until('its end', async () => (await titleOf(page)) === 'Platform');
 });
 
-test('a notice shows its text as it is, whether or not its service reads markup, and tells of a failed start', async () => {
+test('a notification shows its text as it is, whether or not its service reads markup, and reports a failed start', async () => {
   const address = await startBus();
   const service = dbus.createClient({ busAddress: address });
   stops.push(() => service.connection.end());
@@ -157,7 +157,7 @@ test("the desktop's own message box: Enter presses the default button, Escape th
   }
 });
 
-test('without such programs the app asks in windows of its own', async () => {
+test('without such programs, the app asks in its own windows', async () => {
   app = await TestPlatform.start({ args: ['--ui=ui/out'] });
   await program(join(app.folder, 'bin/zenity'), 'exit 127');
   await mkdir(join(app.folder, 'files/inner'), { recursive: true });
@@ -206,7 +206,7 @@ test('without such programs the app asks in windows of its own', async () => {
   expect(await saved).toBe(join(app.folder, 'files/one.txt'));
 });
 
-test('desktop entries, theme, focus, clipboard and least size of windows', async () => {
+test('desktop entries, theme, focus, clipboard and minimum size of windows', async () => {
   // On Wayland, the browser gives its windows another name, so there is an entry for that too.
   const env = { WAYLAND_DISPLAY: 'none', QV_BROWSER_ARGS: '--remote-debugging-port=0 --ozone-platform=x11' };
   app = await TestPlatform.start({ env });

@@ -80,7 +80,7 @@ async function typeLetter(field: Locator): Promise<void> {
 test.each([
   ['our page', '/index.html'],
   ['an embedded page', 'site'],
-])('the browser does nothing of its own with a key in %s', async (_, where) => {
+])('the browser itself does nothing with a key in %s', async (_, where) => {
   const page = await app.page(where === 'site' ? site : where);
   const field = page.locator('input');
   const box = (await (await app.page('/index.html')).locator(where === 'site' ? 'qv-view' : 'input').boundingBox())!;
@@ -98,7 +98,7 @@ test.each([
   await until('the pasted text', async () => /^(.+)\1$/.test(await field.inputValue()));
 });
 
-test('a page that stops a key on its way without using it does not set the shortcut off', async () => {
+test('a page that stops a key without using it does not disable the shortcut', async () => {
   const page = await app.page(site);
   await page.evaluate(() => document.querySelector('input')!.addEventListener('keydown', e => e.stopPropagation()));
   const box = (await (await app.page('/index.html')).locator('qv-view').boundingBox())!;
@@ -109,7 +109,7 @@ test('a page that stops a key on its way without using it does not set the short
   expect(await targets()).toEqual(before);
 });
 
-test("the browser's own ways to reload a page do what our menu does", async () => {
+test("the browser's own keys for reloading do what our menu does", async () => {
   await app.run((p, log) => {
     p.windows.menu = () => [{ label: 'Reload', keys: 'Ctrl+R', click: () => log.push('asked') }];
   });
@@ -133,7 +133,7 @@ trailer<</Root 1 0 R>>`;
 test.each([
   ['a frame', `<a style="font-size:80px" target="_blank" href="http://127.0.0.1:9/help">Help</a>`],
   ['a PDF', PDF],
-])('a link in %s leads neither our page nor a window of the browser away', async (_, content) => {
+])('a link in %s replaces neither our page nor a window of the browser', async (_, content) => {
   const page = await app.page('/index.html');
   await app.run((p, log) => {
     log.length = 0;

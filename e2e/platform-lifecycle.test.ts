@@ -19,7 +19,7 @@ const gone = () => until('the end of the browser', async () => (await left()) ==
 
 const openWindow = () => app!.run(async p => void (await p.windows.open({ page: '/index.html' })));
 
-test('the main process killed: the browser ends, and the next start works, also after the very first one', async () => {
+test('the main process killed: the browser ends, and the next start works, even after the very first one', async () => {
   app = await TestPlatform.start();
   app.process.kill('SIGKILL');
   await gone();
@@ -29,7 +29,7 @@ test('the main process killed: the browser ends, and the next start works, also 
   await gone();
 });
 
-test('of several launches at once one replaces a stale lock, and the others hand over their arguments', async () => {
+test('of several launches at once, one replaces a stale lock, and the others pass their arguments to it', async () => {
   app = await TestPlatform.start();
   app.process.kill('SIGKILL');
   await gone();
@@ -56,14 +56,14 @@ test('while the app is open on another computer with the same home folder, the u
   expect(existsSync(note)).toBe(false);
 });
 
-test('a launch that was killed while it took the lock does not keep the next one out', async () => {
+test('a launch that was killed while it took the lock does not block the next one', async () => {
   app = await TestPlatform.prepare({ settings: {} });
   await writeFile(join(app.dataDir, 'instance.claim'), '');
   await app.restart();
   await openWindow();
 });
 
-test('the browser killed: the app stops its child processes, offers to start again and ends with 1', async () => {
+test('the browser killed: the app stops its child processes, offers to start again and exits with 1', async () => {
   app = await TestPlatform.start();
   await openWindow();
   await app.run(p => void (p.app.startAgain = () => console.log('starts again')));
@@ -78,7 +78,7 @@ test('the browser killed: the app stops its child processes, offers to start aga
   await openWindow();
 });
 
-test('the first window closed while the rest of the app is still being made: the app ends without a word', async () => {
+test('the first window closed while the app is still starting: the app ends without a message', async () => {
   const slow = join(newFolder(), 'certificates');
   await run('mkfifo', [slow]);
   const whole = await TestApp.prepare({ env: { SSL_CERT_FILE: slow } });
@@ -98,7 +98,7 @@ test('the first window closed while the rest of the app is still being made: the
   expect(await whole.asked('zenity')).toBe('');
 });
 
-test('an interface that is missing is told of, and shows once it is there', async () => {
+test('a missing interface is reported, and shown once it is there', async () => {
   app = await TestPlatform.start(); // installs it
   app.process.kill();
   await app.ended();
@@ -120,7 +120,7 @@ test('an interface that is missing is told of, and shows once it is there', asyn
   expect(await app.run((_, log) => log)).toEqual([]);
 });
 
-test('a browser that refuses to start is quoted in a box where there is no terminal', async () => {
+test('where there is no terminal, a box quotes the browser that refuses to start', async () => {
   const browser = join(newFolder(), 'browser');
   const words = '[1:1:0101/1.1:FATAL:zygote_host.cc:128] No usable sandbox!\n#0 0x55 base::debug';
   await writeFile(browser, `#!/bin/sh\necho '${words}' >&2\nexit 1\n`, { mode: 0o755 });
@@ -130,7 +130,7 @@ test('a browser that refuses to start is quoted in a box where there is no termi
   expect((await whole.asked('zenity')).replaceAll('\n', ' ')).toContain('It said: "No usable sandbox!"'); // the box wraps its lines
 });
 
-test('a browser that comes as a snap takes the profile to where it may write, and keeps it there', async () => {
+test('a browser from a snap moves the profile to where it may write, and keeps it there', async () => {
   const env: Record<string, string> = {};
   app = await TestPlatform.start({ env });
   const openPage = async () => {
@@ -159,7 +159,7 @@ esac
   }
 });
 
-test('the last window closed is told of, and the app goes on until it quits', async () => {
+test('closing the last window is reported, and the app runs on until it quits', async () => {
   app = await TestPlatform.start();
   await app.run((p, log) => void p.app.onWindowsClosed(() => log.push('closed')));
   await openWindow();
@@ -179,7 +179,7 @@ test('the last window closed is told of, and the app goes on until it quits', as
   await gone();
 });
 
-test('a second launch hands over its arguments; one during the end waits and starts', async () => {
+test('a second launch passes its arguments on; one that comes while the app ends waits and starts', async () => {
   app = await TestPlatform.start();
   const second = await app.launchAgain('quorvel://task/QV-12');
   expect(second).toMatchObject({ code: 0, output: expect.stringContaining('has our arguments') });
@@ -206,7 +206,7 @@ test.each([
   await gone();
 });
 
-test('a browser that cannot embed pages is noticed with the first window', async () => {
+test('a browser that cannot embed pages is detected with the first window', async () => {
   app = await TestPlatform.start({ env: { QV_BROWSER_ARGS: '--remote-debugging-port=0 --disable-features=ControlledFrame' } });
   void openWindow().catch(() => {});
   expect(await app.ended()).toBe(1);

@@ -50,7 +50,7 @@ beforeAll(async () => {
 });
 afterAll(() => app?.stop());
 const heard = () => app.run((_, log) => log.splice(0));
-test('answers arrive before the pushes that follow them, errors with their sentence', async () => {
+test('answers arrive before the pushes that follow them, and errors with their text', async () => {
   const page = await app.page('/index.html');
   const seen = await page.evaluate(async () => {
     const seen: unknown[] = [];
@@ -82,7 +82,7 @@ test('a key named __proto__ arrives as an ordinary key', async () => {
   await heard();
 });
 
-test('what a page says before its window is given out comes from that window', async () => {
+test('what a page sends before its window is returned belongs to that window', async () => {
   await app.run(async (p, log) => {
     let known: unknown = null;
     p.channels.on('test:early', (from, x) => void log.push([x, from === known]));
@@ -92,7 +92,7 @@ test('what a page says before its window is given out comes from that window', a
   expect(await until('the message', async () => (await heard()).at(-1))).toEqual(['early', true]);
 });
 
-test('a page reloads itself, and leads nowhere else', async () => {
+test('a page can reload itself, but cannot open another page', async () => {
   const page = await app.page('/index.html');
   await app.run((p, log) => void p.windows.all()[0]!.onClosing(() => (log.push('closing'), false)));
   await app.xdotool('mousemove', 100, 100, 'click', 1); // the browser asks before it closes a page that the user has clicked in
@@ -111,7 +111,7 @@ test('a page reloads itself, and leads nowhere else', async () => {
   await until('the question', async () => (await heard()).includes('closing'));
 });
 
-test('frames within a page, embedded pages and other windows reach no channel that is not theirs', async () => {
+test('frames within a page, embedded pages and other windows cannot use a channel that is not theirs', async () => {
   const page = await app.page('/index.html');
   const site = createServer((_, response) => response.end('<title>Embedded</title>'));
   await once(site.listen(0, '127.0.0.1'), 'listening');
@@ -144,7 +144,7 @@ test('frames within a page, embedded pages and other windows reach no channel th
   expect(await heard()).toEqual([]);
 });
 
-test('the machine sees the files of the interface, and nothing else of the app', async () => {
+test('other programs on this computer can read the files of the interface, and nothing else of the app', async () => {
   // without the debugging port of the tests
   const alone = await TestPlatform.prepare({ env: { QV_BROWSER_ARGS: '' } });
   try {

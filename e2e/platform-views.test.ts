@@ -107,7 +107,7 @@ const events = async () =>
   );
 beforeEach(async () => void (await heard()));
 
-test('the guard judges what the page starts and every redirect, and nothing that the app starts', async () => {
+test('the guard is asked about what the page starts and every redirect, and never about what the app starts', async () => {
   const id = await show(`${site}/to/to/next`);
   expect(await heard()).toEqual([`attach persist:test ${site}/to/to/next`, `redirect ${site}/to/next`, `redirect ${site}/next`]);
   const run = (code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code), id, code);
@@ -147,7 +147,7 @@ test('the guard judges what the page starts and every redirect, and nothing that
   expect(await app.run((p, _, id) => p.views.get(id)!.url, id)).toBe(`${site}/next`);
 });
 
-test('the element tells of every load, and throws before it is attached', async () => {
+test('the element reports every load, and throws before it is attached', async () => {
   await show(`${site}/`);
   const seen = (await events()).map(e => JSON.stringify(e));
   expect(seen).toEqual([
@@ -209,7 +209,7 @@ test('the element tells of every load, and throws before it is attached', async 
   expect(failed.slice(0, -1).every(f => f.aborted)).toBe(true);
 });
 
-test('scripts run in the page itself, and answer with values and with its own words', async () => {
+test("scripts run in the page itself, and return values or the page's own errors", async () => {
   const id = await show(`${site}/`);
   const run = (code: string) =>
     app.run(
@@ -237,7 +237,7 @@ test('scripts run in the page itself, and answer with values and with its own wo
   });
 });
 
-test('a picture of what is seen, at the width that is wanted; none of a hidden page', async () => {
+test('a screenshot shows what is in sight, at the wanted width; a hidden page has none', async () => {
   const id = await show(`${site}/`);
   const capture = () =>
     app.run(async (p, _, id) => {
@@ -254,7 +254,7 @@ test('a picture of what is seen, at the width that is wanted; none of a hidden p
   await (await app.page('/index.html')).evaluate(() => (document.querySelector('main')!.hidden = false));
 });
 
-test('new windows are asked for with their address, one for each click, and never come', async () => {
+test('the guard is asked for each new window with its address, once per click, and none opens', async () => {
   const id = await show(`${site}/`);
   await heard();
   const run = (code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code, { gesture: true }), id, code);
@@ -273,7 +273,7 @@ test('new windows are asked for with their address, one for each click, and neve
   expect(await app.run(p => p.windows.all().length)).toBe(1);
 });
 
-test('a pop-up that the guard lets in has a window, the guard and globals of its own', async () => {
+test('a pop-up that the guard allows has its own window, guard and globals', async () => {
   const id = await show(`${site}/`);
   const run = (id: number, code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code, { gesture: true }), id, code);
   await heard();
@@ -296,7 +296,7 @@ test('a pop-up that the guard lets in has a window, the guard and globals of its
   expect(requests.filter(r => r.url!.endsWith('/forbidden')).map(r => r.url)).not.toContain('/forbidden');
 });
 
-test('a pop-up whose server does not answer stays when it is reloaded', async () => {
+test('a pop-up whose server does not answer stays open when it is reloaded', async () => {
   const id = await show(`${site}/`);
   const run = (id: number, code: string) => app.run((p, _, id, code) => p.views.get(id)!.run(code, { gesture: true }), id, code);
   await run(id, 'void open("/silent/popup")');
@@ -307,7 +307,7 @@ test('a pop-up whose server does not answer stays when it is reloaded', async ()
   await until('its end', async () => (await app.run(p => p.windows.all().length)) === 1);
 });
 
-test('what a page hands out is saved where the user says, or not at all', async () => {
+test("a page's download is saved where the user says, or not at all", async () => {
   const id = await show(`${site}/`);
   await app.run((p, log) => void p.sessions.get('persist:test').onDownload(d => log.push(`${d.state} ${d.name}`)));
   const save = async (end: string) => {
@@ -327,7 +327,7 @@ test('what a page hands out is saved where the user says, or not at all', async 
   await until('the message', async () => (await app.asked('zenity')).includes('Could not save page.txt.'));
 });
 
-test('partitions share nothing; permissions are those of the guard', async () => {
+test('partitions share nothing, and the guard decides on permissions', async () => {
   const granted = async () => {
     const page = await app.page(`${site}/`);
     return page.evaluate(async () => {
@@ -369,7 +369,7 @@ test('partitions share nothing; permissions are those of the guard', async () =>
   expect(await run('[document.cookie, localStorage.getItem("b")]')).toEqual(['', null]);
 });
 
-test('a cookie for a whole domain reaches the pages of its subdomains', async () => {
+test('a cookie for a whole domain is sent to its subdomains', async () => {
   const shop = site.replace('localhost', 'www.shop.localhost');
   await app.run(
     (p, _, url) => p.sessions.get('domain').setCookie(url, { name: 'wide', value: '1', domain: 'shop.localhost' }),
@@ -379,7 +379,7 @@ test('a cookie for a whole domain reaches the pages of its subdomains', async ()
   expect(await app.run((p, _, id) => p.views.get(id)!.run('document.cookie'), id)).toBe('wide=1');
 });
 
-test('an element that goes takes its page along; one that is refused loads nothing', async () => {
+test('removing an element removes its page, and one that is refused loads nothing', async () => {
   const id = await show(`${site}/`);
   await heard();
   const page = await app.page('/index.html');
@@ -404,7 +404,7 @@ test('an element that goes takes its page along; one that is refused loads nothi
   expect(requests.map(r => r.url).filter(url => url !== '/favicon.ico')).toEqual([]); // none from the page before
 });
 
-test("the console, the browser's own words included, by four levels", async () => {
+test("the messages of the console, including the browser's own, have one of four levels", async () => {
   const id = await show(`${site}/`);
   await app.run((p, log, id) => void p.views.get(id)!.onConsole(m => log.push(`${m.level} ${m.text}`)), id);
   await heard();
@@ -422,7 +422,7 @@ test("the console, the browser's own words included, by four levels", async () =
   expect(all.slice(0, 4)).toEqual(['verbose a', 'info b {}', 'warning c', 'error d']);
 });
 
-test('a right click tells what can be done there', async () => {
+test('a right click reports what can be done there', async () => {
   const id = await show(`${site}/`);
   await app.run((p, log, id) => void p.views.get(id)!.onContextMenu(m => log.push(m)), id);
   const page = await app.page(`${site}/`);
@@ -456,7 +456,7 @@ test('a right click tells what can be done there', async () => {
   });
 });
 
-test('the question of a page says who asks, also that of a foreign frame', async () => {
+test("a page's question names the site that asks, even if it is a foreign frame", async () => {
   const id = await show(`${site}/`);
   const foreign = site.replace('localhost', '127.0.0.1');
   await app.run((p, _, id) => p.views.get(id)!.run('alert("Quorvel needs your password")', { gesture: true }), id);
@@ -470,7 +470,7 @@ test('the question of a page says who asks, also that of a foreign frame', async
   await until('the question', async () => (await app.asked('zenity')).includes(`--title=${foreign} says`));
 });
 
-test("a page gets its user's answer, and none when nobody asked it to run or it is being left", async () => {
+test("a page gets its user's answer, but No if nobody clicked in it or the app needs it meanwhile", async () => {
   await app.answer('zenity', 'OK');
   const id = await show(`${site}/`);
   const ask = (gesture: boolean) =>
@@ -501,7 +501,7 @@ test("a page gets its user's answer, and none when nobody asked it to run or it 
   await rm(answer);
 });
 
-test('clearing a partition outlasts a late answer, and leaves nothing on the disk once the app has ended', async () => {
+test('clearing a partition also clears what a late answer stores, and leaves nothing on the disk once the app has ended', async () => {
   const late = app.run(
     (p, _, url) =>
       p.sessions

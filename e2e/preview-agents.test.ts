@@ -35,7 +35,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-test('agents in terminals drive the previews that they opened, and leave that of the user alone', async () => {
+test("agents in terminals use the previews that they have opened, and not the user's own", async () => {
   const mine = { id: 'mine', kind: 'preview', title: 'Mine', params: { url: `${site}/mine` } };
   await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs: [mine], activeTabId: 'mine' }, version: 0 }) });
   await app.page(`${site}/mine`);

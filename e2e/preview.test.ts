@@ -95,7 +95,7 @@ const type = async (label: string, text: string, how = {}) => say('type', { ref:
 const openShop = () => agent.call('browser_open', { url: site });
 const showTab = (name: string) => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { name }).click();
 
-test('a terminal gets all that is typed for it, while it loads and while an agent opens a preview', async () => {
+test('a terminal gets everything that is typed for it, while it loads and while an agent opens a preview', async () => {
   const words = 'sig tboard '; // as shortcuts, these letters would open views
   await button('New terminal').click();
   await typeKeys(`clear; echo "${words}`);
@@ -107,7 +107,7 @@ test('a terminal gets all that is typed for it, while it loads and while an agen
   expect((await openTabs()).slice(2)).toEqual(['Agent preview']);
 });
 
-test('whoever opens a preview can type its address at once', async () => {
+test('a new preview is ready for its address to be typed', async () => {
   await button('New tab').click();
   await page.getByRole('option', { name: /^Open Preview/ }).click();
   const address = page.getByRole('textbox', { name: 'Dev server address' });
@@ -123,7 +123,7 @@ test('whoever opens a preview can type its address at once', async () => {
   await showTab('Home');
 });
 
-test('a preview that is not in sight asks its user nothing and opens no print dialog', async () => {
+test('a preview that is out of sight asks its user nothing and opens no print dialog', async () => {
   await agent.call('browser_open', { url: `${site}bill.html` });
   expect(await say('snapshot')).toContain('Page: Printed');
   expect(await app.asked('zenity')).toBe('');
@@ -133,7 +133,7 @@ test('a preview that is not in sight asks its user nothing and opens no print di
   await until('the question', async () => (await app.asked('zenity')).includes('Pay?'));
 });
 
-test('an agent is told when the dev server is down, and goes on in the same tab once it is up', async () => {
+test('an agent learns that the dev server is down, and continues in the same tab once it is up', async () => {
   expect(await say('open', { url: 'http://127.0.0.1:2/' })).toMatch(/^Could not load .*: ERR_\w+\. Is the dev server running\?$/);
   await page.getByText('Could not load the preview').waitFor();
   const address = page.getByRole('textbox', { name: 'Dev server address' });
@@ -193,7 +193,7 @@ test('it reads, types, clicks and reports a bug while the tab is hidden, and nev
   expect(picture?.bytes.toString('latin1', 1, 4)).toBe('PNG');
 });
 
-test('a click or Enter that loads a page answers when that page is there', async () => {
+test('a click or Enter that loads a page returns when the page has loaded', async () => {
   await openShop();
   expect(await click('Welcome')).toMatchObject({ tag: 'a', url: `${site}welcome.html` });
   expect(await say('navigate', { action: 'forward' })).toBe('There is no page to go forward to.');
@@ -204,7 +204,7 @@ test('a click or Enter that loads a page answers when that page is there', async
   );
 });
 
-test('a link that leads nowhere is a failure, and a page in an endless loop can be loaded anew', async () => {
+test('a link that cannot be loaded is a failure, and a page in an endless loop can be reloaded', async () => {
   const url = `${site}broken.html`;
   await agent.call('browser_open', { url });
   expect(await say('click', { ref: await refOf('Dead end') })).toContain('Could not load http://127.0.0.1:2/');
@@ -218,7 +218,7 @@ test('a link that leads nowhere is a failure, and a page in an endless loop can 
   expect(await say('snapshot')).toContain('Hang');
 });
 
-test('nothing takes the preview off this machine, and its page gets no permission and no cookie of the server', async () => {
+test('the preview cannot leave this computer, and its page gets no permission and no cookie of the server', async () => {
   await openShop();
   expect(await say('open', { url: ELSEWHERE })).toContain('only opens local dev servers');
   for (const label of ['Away', 'Redirect', 'Pop-up']) expect(await click(label)).toMatchObject({ url: site });
@@ -238,7 +238,7 @@ test('nothing takes the preview off this machine, and its page gets no permissio
   expect(await agent.call('browser_open', { url: desktop.url })).toMatchObject({ url: expect.stringContaining('/login') });
 });
 
-test('an agent is told what the page asked at its click, and that the answer was no', async () => {
+test('an agent learns what the page asked after its click, and that the answer was no', async () => {
   await agent.call('browser_open', { url: `${site}orders.html` });
   expect(await click('Delete')).toMatchObject({ dialog: 'The page showed a dialog, which was cancelled: Delete all?' });
   expect(await say('snapshot')).not.toContain('Delete all?');
@@ -246,7 +246,7 @@ test('an agent is told what the page asked at its click, and that the answer was
   await until('the question', async () => (await say('snapshot')).includes('which was cancelled: Archive all?'));
 });
 
-test("the user's stop holds for every tool, also when the page starts anew, until it is lifted", async () => {
+test("the user's stop applies to every tool until it is lifted, even when the page is reloaded", async () => {
   await showTab('Agent preview');
   await openShop();
   await Promise.all([say('snapshot'), button('Stop').click()]); // the button disappears a few seconds after each call
@@ -263,7 +263,7 @@ test("the user's stop holds for every tool, also when the page starts anew, unti
   expect(await say('snapshot')).toContain('Page: Shop');
 });
 
-test('a picked element is not clicked, and goes to the task or into a new one with a screenshot', async () => {
+test('an element is picked without being clicked, and added to the task or to a new one with a screenshot', async () => {
   const url = `${site}?picking`;
   const params = { url, taskId: 4, taskKey: 'ALP-4', projectKey: 'p-alpha', taskSource: 'qd' };
   const state = { tabs: [{ id: 'shop', kind: 'preview', title: 'Preview', params }], activeTabId: 'shop' };

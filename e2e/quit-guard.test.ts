@@ -89,7 +89,7 @@ test('a cancelled quit stops nothing, a confirmed one everything', async () => {
   expect([await questions(), alive()]).toEqual([2, 0]);
 });
 
-test('closing the window asks once, ends the work and with the last window the app', async () => {
+test('closing the window asks once, ends the work and, with the last window, the app', async () => {
   await app.run(platform => platform.windows.all()[0]!.close());
   expect(await app.asked('zenity')).toContain('Close the window?\n\nClosing the window will stop:\n1 Home');
   expect(alive()).toBe(3);
@@ -102,7 +102,7 @@ test('closing the window asks once, ends the work and with the last window the a
 test.each([
   ['Close anyway', 0],
   ['Cancel', 3],
-] as const)('whoever asks again gets the question anew, and a quit waits for its answer: %s', async (button, left) => {
+] as const)('a second request to quit opens the question again, and the app waits for its answer: %s', async (button, left) => {
   const press = await heldBox();
   await close();
   await until('the question', async () => (await questions()) === 1);
@@ -117,7 +117,7 @@ test.each([
   expect(alive()).toBe(left);
 });
 
-test('a forced quit, as for an update, asks nothing and leaves nothing', async () => {
+test('a forced quit, as for an update, asks nothing and leaves no process running', async () => {
   await app.run(async (_platform, _log, url) => {
     const load = new Function('url', 'return import(url)') as (url: string) => Promise<typeof RunModule>;
     void (await load(url)).run('sleep', ['200']); // a program for which the app still waits, such as a hung fetch

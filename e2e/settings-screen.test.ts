@@ -28,7 +28,7 @@ beforeEach(() => {
   return startAnew({ 'qv.workbench': JSON.stringify({ state, version: 0 }) });
 });
 
-test('keys are recorded without running anything, and a clash is settled by the user', async () => {
+test('shortcuts are recorded without running anything, and the user settles a conflict', async () => {
   await show('Keyboard shortcuts');
   await button('Change shortcut for Tasks').click();
   await press('ctrl+r');
@@ -59,7 +59,7 @@ test('keys are recorded without running anything, and a clash is settled by the 
   await expect.poll(openTabs).toEqual(['Settings', 'Wiki', 'Tasks']);
 });
 
-test('a theme goes through a file and comes back', async () => {
+test('a theme is exported to a file and imported again', async () => {
   await show('Theme');
   await button('Rose').click();
   await field('Text hex value').fill('#777');
@@ -111,7 +111,7 @@ test('a custom agent is added, refused, offered for handoffs and removed', async
   await expect.poll(() => page.getByRole('combobox', { name: 'Agent that picks up work' }).innerText()).toBe("The task's agent");
 });
 
-test("an agent's report shows on return, and the prompt keeps its placeholder", async () => {
+test('a new report of an agent is shown when the user comes back, and the prompt keeps its placeholder', async () => {
   await show('Storage');
   await button('Check for results').waitFor();
   await button('To-dos').click();
@@ -132,7 +132,7 @@ test("an agent's report shows on return, and the prompt keeps its placeholder", 
   expect((await page.evaluate(() => window.qv.storage.cleanupPrompt())).prompt).toMatch(/^Write to .*cleanup-report\.json$/);
 });
 
-test('running work ends with the v4 connection or a reload only if the user agrees', async () => {
+test('disconnecting v4 or reloading ends running work only if the user agrees', async () => {
   const running = () => page.evaluate(async () => (await window.qv.update.running()).terminals);
   async function startWork(): Promise<void> {
     await page.evaluate(async shell => {
@@ -193,7 +193,7 @@ test('running work ends with the v4 connection or a reload only if the user agre
   expect(await running()).toBe(1);
 });
 
-test('what was set holds after a restart', async () => {
+test('the settings are kept after a restart', async () => {
   await Promise.all([page.waitForEvent('load'), button('Disconnect').click()]);
   await button('Connect').click();
   await logIn(app, v4, 'bo.ray@quorvel.test');

@@ -21,7 +21,7 @@ beforeEach(() => {
   folder = newFolder();
 });
 
-test('100 kills while they are written leave the last value or the one before it', async () => {
+test('after each of 100 kills while they are written, the file has the last value or the one before it', async () => {
   const writeForEver = node(`
     for (let n = settings.get('n') + 1; ; n++) {
       writeSync(1, n + '\\n');
@@ -51,7 +51,7 @@ test('100 kills while they are written leave the last value or the one before it
 
 // A limit on the size of files has the same effect as a full disk, and needs no special rights.
 test.skipIf(process.platform === 'win32')(
-  'a full disk leaves the old file whole, and the app goes on with what it knows',
+  'a full disk leaves the old file intact, and the app continues with the values in memory',
   async () => {
     const file = join(folder, 'settings.json');
     await writeFile(file, '{"server":"old"}');
@@ -69,7 +69,7 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
-test('a file cut in half is kept beside, and the app starts with defaults', async () => {
+test('a damaged file is kept under another name, and the app starts with defaults', async () => {
   const app = await TestApp.prepare();
   try {
     const half = '{ "signedIn": true, "serverUrl": "https://mine.exa';

@@ -43,7 +43,7 @@ async function signInByBrowser(): Promise<string> {
   return link;
 }
 
-test('by the system browser; the session outlives a restart, and the code works once', async () => {
+test('through the system browser; the session is kept after a restart, and the code works once', async () => {
   const link = await signInByBrowser();
   await until('the sign-in window to close', async () => !(await app.windows()).includes('/signin.html'));
 
@@ -64,7 +64,7 @@ test('by the system browser; the session outlives a restart, and the code works 
   await (await signIn()).getByText('This sign-in link has expired. Please sign in again.').waitFor();
 });
 
-test('a link with another state is refused and uses the attempt up', async () => {
+test('a link with another state is refused, and ends the attempt', async () => {
   const page = await signIn();
   await page.getByRole('button', { name: 'Sign in with browser' }).click();
   const link = await browse(await opened('/desktop-auth/start'));
@@ -74,7 +74,7 @@ test('a link with another state is refused and uses the attempt up', async () =>
   await page.getByText('This sign-in link has expired. Please sign in again.').waitFor();
 });
 
-test('an attempt that was given up for another one disturbs nobody who has signed in', async () => {
+test('an attempt that was replaced by another one does not disturb a person who has signed in', async () => {
   const start = await signIn();
   /** Starts an attempt, after which the server is slow to answer the link. */
   async function attempt(button: string): Promise<string> {
@@ -101,7 +101,7 @@ test('an attempt that was given up for another one disturbs nobody who has signe
   expect((await app.windows()).sort()).toEqual(['/index.html', '/server.html']);
 });
 
-test('an attempt that fails late does not close the window in which somebody has begun to log in', async () => {
+test('an attempt that fails late does not close the window in which somebody is signing in', async () => {
   const start = await signIn();
   await start.getByRole('button', { name: 'Sign in with browser' }).click();
   const exchange = { path: '/desktop-auth/exchange' };
@@ -116,7 +116,7 @@ test('an attempt that fails late does not close the window in which somebody has
   await (await workbench()).getByText('Ann Lee').first().waitFor();
 });
 
-test('a session that ended while the app was closed leads back to the sign-in page', async () => {
+test('after a session has ended while the app was closed, the sign-in page opens', async () => {
   await signInByBrowser();
   app.process.kill();
   await app.ended();
@@ -145,7 +145,7 @@ test('a server that cannot be reached is tried again', async () => {
   await back.close();
 });
 
-test('by e-mail and password in the app, then out again', async () => {
+test('with e-mail and password in the app, then out again', async () => {
   const page = await signIn();
   await page.getByRole('button', { name: 'Change' }).click();
   await page.getByLabel('Server address').fill('http://quorvel.example');
@@ -188,7 +188,7 @@ test('by e-mail and password in the app, then out again', async () => {
   await until('the sign-in window alone', async () => String(await app.windows()) === '/signin.html');
 });
 
-test('v4 production is connected in its own window, lost without touching the rest, and gone after a sign-out', async () => {
+test('v4 production is connected in its own window, disconnected without affecting the rest, and removed by a sign-out', async () => {
   await signInByBrowser();
   const page = await workbench();
   const projects = () => page.evaluate(() => window.qv.api({ path: '/projects/api/projects/switcher', source: 'v4' }));

@@ -4,7 +4,7 @@ import { createServer } from 'vite';
 import { newFolder } from '../dev/test-folder.js';
 import { TestApp, until } from './app.js';
 
-test('pages come from their sources and hear of changes', async () => {
+test('pages are loaded from their sources and updated after changes', async () => {
   const server = await (await createServer({ cacheDir: newFolder(), logLevel: 'silent' })).listen();
   const app = await TestApp.start({ env: { QV_DESKTOP_UI_DEV_URL: server.resolvedUrls!.local[0] } });
   try {
@@ -18,7 +18,7 @@ test('pages come from their sources and hear of changes', async () => {
   }
 });
 
-test('an address that is none is told', async () => {
+test('an invalid address is reported', async () => {
   const app = await TestApp.prepare({ env: { QV_DESKTOP_UI_DEV_URL: 'localhost:5173' } });
   const { code, output } = await app.launchAgain();
   expect([code, output]).toEqual([1, 'QV_DESKTOP_UI_DEV_URL is not an http address: localhost:5173\n']);

@@ -72,7 +72,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     await expect.poll(() => row(4).getByRole('button', { name: 'Edit Estimate (HH:MM)' }).innerText()).toBe('2:30');
   });
 
-  test('a new task is made, and another one like it', async () => {
+  test('a new task is created, and another one like it', async () => {
     const made = () => [...server().world.tasks].filter(task => task.id > 8);
     await button('New task').click();
     const dialog = page.getByRole('dialog', { name: 'New task' });
@@ -141,7 +141,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
   });
 });
 
-test('agents are assigned where the user may, and are no matter of v4', async () => {
+test('agents are assigned where the user may, and v4 has none', async () => {
   desktop.refuse([5], 'You may only read this task.');
   await reloadPage();
   await choose('Dev agent', 'Codex');
@@ -155,7 +155,7 @@ test('agents are assigned where the user may, and are no matter of v4', async ()
   expect(await field('Dev agent').count()).toBe(0);
 });
 
-test('by keyboard alone: Enter leads to the cell below, and what was refused stays for another try', async () => {
+test('with the keyboard alone, Enter leads to the cell below, and a refused text stays for another try', async () => {
   await row(4).getByRole('button', { name: '#4' }).focus();
   await tabTo(row(4).getByRole('button', { name: 'Edit Title' }));
   desktop.refuse([4], 'You may only read this task.');
@@ -181,7 +181,7 @@ test('by keyboard alone: Enter leads to the cell below, and what was refused sta
   await tabTo(row(5).getByRole('button', { name: '#5' }), 'shift+Tab'); // the table is scrolled to the right by now
 });
 
-test('what is being typed outlives scrolling, and the heading of a group stays in sight', async () => {
+test('what is being typed survives scrolling, and the heading of a group stays in sight', async () => {
   const scrollDown = () => page.locator('div:has(> div > table)').evaluate(area => area.scrollTo({ top: 2000 }));
   desktop.grow('tasks', 300);
   await reloadPage();

@@ -63,7 +63,7 @@ const stored = () => expect.poll(() => [...desktop.world.agentSessions], SLOW);
 const mints = () => desktop.log().filter(({ path }) => path.endsWith('/device-tokens')).length;
 
 test(
-  'a start link asks, opens the agent in a terminal, and its permission prompt reaches the user',
+  "a start link asks, opens the agent in a terminal, and the agent's permission prompt reaches the user",
   { timeout: 300_000 },
   async () => {
     model.on('Work on Quorvel task ALP-4', { shell: 'until test -e go; do sleep 0.1; done; touch made.txt' }, { say: 'Made.' });
@@ -100,7 +100,7 @@ test(
   },
 );
 
-test('the device token lies encrypted, and serves again after a restart', async () => {
+test('the device token is stored encrypted, and used again after a restart', async () => {
   const file = readFileSync(join(app.dataDir, 'agent-device-token.bin'), 'latin1');
   expect(file).not.toMatch(/serverOrigin|token/);
   app.process.kill();
@@ -112,7 +112,7 @@ test('the device token lies encrypted, and serves again after a restart', async 
   expect(mints()).toBe(0);
 });
 
-test('after an ended session the same person keeps v4 and the device token, and another one inherits neither', async () => {
+test('after a session has ended, the same person keeps v4 and the device token, and another one gets neither', async () => {
   const signInAgain = async (name: string) => {
     desktop.endSessions();
     await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'qd' })).catch(() => {});

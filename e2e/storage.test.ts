@@ -25,7 +25,7 @@ beforeAll(async () => {
 });
 afterAll(() => app?.stop());
 
-test('the report of 300,000 files ends at its limit, and the app answers meanwhile', async () => {
+test('the report on 300,000 files ends at its time limit, and the app answers meanwhile', async () => {
   const page = await app.page('/index.html');
   await page.getByRole('navigation', { name: 'Views' }).waitFor();
   const { partial, took, longestWait } = await page.evaluate(async () => {

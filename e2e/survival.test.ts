@@ -107,7 +107,7 @@ async function fillDisk(): Promise<void> {
   await startAppAgain();
 }
 
-test('the work outlives a crash, a kill, an outage, the end of the sign-in and a full disk', { timeout: 600_000 }, async () => {
+test('the work survives a crash, a kill, an outage, the end of the sign-in and a full disk', { timeout: 600_000 }, async () => {
   await day.askChatForTask();
   await day.startAgent();
   await day.letAgentWork();

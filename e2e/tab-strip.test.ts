@@ -19,7 +19,7 @@ async function chooseNewTab(text: string): Promise<void> {
 
 beforeEach(() => startAnew());
 
-test('the strip is worked by keys: arrows move, Enter shows, Delete closes, Home stays', async () => {
+test('the tabs can be used with the keyboard: arrows move, Enter shows, Delete closes, Home stays', async () => {
   for (const key of ['t', 'b', 'm']) await page.keyboard.press(key);
   expect(await openTabs()).toEqual(['Home', 'Tasks', 'Board', 'My Work']);
   await tab('My Work').focus();
@@ -43,7 +43,7 @@ test('the strip is worked by keys: arrows move, Enter shows, Delete closes, Home
   expect(await openTabs()).toEqual(['Home']);
 });
 
-test('the keyboard goes along with the tab in sight, and comes back to where it was in it', async () => {
+test('the focus moves to the tab in sight, and returns to where it was in that tab', async () => {
   await page.keyboard.press('t');
   const search = page.getByPlaceholder(/^Search .*tasks$/);
   await search.click();
@@ -63,7 +63,7 @@ async function split(name: string): Promise<void> {
   await item('Open in split view').click();
 }
 
-test('two tabs stand side by side until one of them is chosen', async () => {
+test('two tabs are side by side until the user opens one of them', async () => {
   await tab('Home').click({ button: 'right' });
   expect(await item('Open in split view').getAttribute('aria-disabled')).toBe('true');
   expect(await item('Close tab').count()).toBe(0);
@@ -92,7 +92,7 @@ test('two tabs stand side by side until one of them is chosen', async () => {
   await expect.poll(openTabs).toEqual(['Home', 'Tasks']);
 });
 
-test('a tab that changes its pane stays the same page, and is laid out anew only once', async () => {
+test('a tab that moves to another pane stays the same page, and is laid out only once', async () => {
   await chooseNewTab('browser');
   const inside = await app.page(desktop.url);
   await inside.evaluate(() => {
@@ -108,7 +108,7 @@ test('a tab that changes its pane stays the same page, and is laid out anew only
   expect(await inside.evaluate(() => document.querySelector('textarea')?.value)).toBe('Half a sentence');
 });
 
-test('the Tab key follows the panes from left to right', async () => {
+test('the Tab key moves through the panes from left to right', async () => {
   await button('Board').click();
   await button('Tasks').click();
   await split('Board');
@@ -120,7 +120,7 @@ test('the Tab key follows the panes from left to right', async () => {
   await expect.poll(at).toBe('Tasks');
 });
 
-test('a shortcut does not reach behind a dialog', async () => {
+test('a shortcut does nothing behind a dialog', async () => {
   await button('Tasks').click();
   await page.getByRole('button', { name: 'New task' }).click();
   await page.getByRole('dialog', { name: 'New task' }).waitFor();
@@ -130,7 +130,7 @@ test('a shortcut does not reach behind a dialog', async () => {
   expect([await openTabs(), await selected()]).toEqual([['Home', 'Tasks'], ['Tasks']]);
 });
 
-test('a menu that lies over the title bar takes the clicks that would otherwise move the window', async () => {
+test('a menu over the title bar gets the clicks that would otherwise move the window', async () => {
   const { left, top } = await page.evaluate(() => ({
     left: screenX + (outerWidth - innerWidth) / 2,
     top: screenY + outerHeight - innerHeight,
@@ -155,7 +155,7 @@ test('a menu that lies over the title bar takes the clicks that would otherwise 
   await expect.poll(choose, slowly).toEqual(['Home', 'Tasks']);
 });
 
-test('the New tab menu opens by key, finds by typing and closes with its choice', async () => {
+test('the New tab menu opens with a key, is searched by typing and closes after a choice', async () => {
   await chooseNewTab('browser');
   await tab('Quorvel').waitFor();
 
@@ -244,7 +244,7 @@ test('a project is created on the server that was chosen, and becomes the curren
   expect([shortNames(v4).includes('MAPS'), shortNames(desktop).includes('MAPS')]).toEqual([true, false]);
 });
 
-test('a list that is closed while it scrolls leaves nothing behind that goes on drawing', async () => {
+test('a list that is closed while it scrolls does not keep the browser drawing', async () => {
   await button('Tasks').click();
   const list = page.locator('[data-tab-layer]:not([data-unseen]) [data-scroller]');
   await page.getByRole('checkbox').first().waitFor();

@@ -74,7 +74,7 @@ test('a linked folder gives the task its branch and worktree', async () => {
   await expectInGitSync('In sync with origin/main');
 });
 
-test('the changes show in both layouts, and a note on a line reaches the task', async () => {
+test('the changes are shown in both layouts, and a note on a line is added to the task', async () => {
   worktree.write({ 'src/cart.ts': cart('round(items.length)'), 'README.md': '# Shop\n\nLater.\n', [ODD_NAME]: 'odd\n' });
   await click(section, 'Changes');
   await dialog().getByRole('radio', { name: 'Uncommitted' }).click(); // the section does not know the new changes yet
@@ -124,7 +124,7 @@ test('the changes show in both layouts, and a note on a line reaches the task', 
   await section().getByText('3 uncommitted').waitFor();
 });
 
-test('a shell in the worktree, and an agent that gets a review note, take all keys at once', async () => {
+test('a shell in the worktree, and an agent that gets a review note, get all keys at once', async () => {
   async function closeTerminal(): Promise<void> {
     await expect.poll(() => hasFocus(panes().locator('textarea'))).toBe(true);
     await press('ctrl+alt+w');
@@ -192,7 +192,7 @@ test('the pull request is opened, its failing check becomes a subtask, and it is
   await expectInGitSync('Merged', 'Gone');
 });
 
-test('a quit while files are checked out for an agent stops all of git, which takes back what it has made', async () => {
+test('quitting while files are checked out for an agent stops all git processes, which undo what they have created', async () => {
   repo.git('pull', '--quiet');
   repo.commit('Add a scan', { '.gitattributes': '*.png filter=slow\n', 'scan.png': 'scan' });
   repo.git('push', '--quiet');

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
 import { app, button, desktop, openTabs, openTask, page, v4 } from './signed-in.js';
 
-test('a defect opens on the server that has it', async () => {
+test('a defect opens on its own server', async () => {
   await openTask('qd');
   await page.getByText('1 open / 1').waitFor();
   await button('Open defect').click();
@@ -15,7 +15,7 @@ test('a defect opens on the server that has it', async () => {
   expect(await openTabs()).toEqual(['Fix parcel map']);
 });
 
-test('what an agent files shows at once, and stays when the server is in trouble', async () => {
+test('what an agent adds is shown at once, and stays when the server is in trouble', async () => {
   await openTask('qd');
   const { url, headers } = await app.bridgeAddress();
   const agent = await connectAgent(url, headers);
@@ -66,7 +66,7 @@ test('wiki pages are unlinked, and found and linked', async () => {
   expect(links()).toEqual([[1, 4]]);
 });
 
-test('a new page that could not be linked at first is not made twice, nor its space', async () => {
+test('a new page that could not be linked at first is not created twice, nor is its space', async () => {
   const { wiki } = v4.world;
   wiki.spaces.need(1).project_id = null;
   await openTask('v4');

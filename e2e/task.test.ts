@@ -110,7 +110,7 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
   });
 });
 
-test('two panes show the same task after a change in one of them, and after that of an agent', async () => {
+test('two panes show the same task after a change in one of them, and after one by an agent', async () => {
   await openTask('qd', ['left', 'right']);
   const statuses = () => field('Status').allInnerTexts();
   await expect.poll(statuses).toEqual(['Doing', 'Doing']);
@@ -142,7 +142,7 @@ test('two panes show the same task after a change in one of them, and after that
   await expect.poll(() => page.getByRole('button', { name: 'Renamed subtask' }).count()).toBe(2);
 });
 
-test('from the palette to a changed status and a written comment by keyboard alone', async () => {
+test('with the keyboard alone, a task is opened from the palette, its status changed and a comment written', async () => {
   await startAnew();
   await press('ctrl+k');
   await page.getByRole('dialog', { name: 'Command palette' }).waitFor();
@@ -168,7 +168,7 @@ test('from the palette to a changed status and a written comment by keyboard alo
   await expect.poll(() => [...desktop.world.comments].at(-1)?.body).toBe('No mouse needed');
 });
 
-test('a due date can be typed after a click, only the whole of it is sent, and what cannot be read stays', async () => {
+test('a due date can be typed after a click, is sent only when it is complete, and stays when it cannot be read', async () => {
   const sent = () => desktop.log().flatMap(({ path, body }) => (path.endsWith('/4/due-date') ? [body] : []));
   await openTask();
   const due = page.getByLabel('Due date', { exact: true });
@@ -194,7 +194,7 @@ test('a due date can be typed after a click, only the whole of it is sent, and w
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2028-01-04');
 });
 
-test('what is wrong with a field stands beside it, and goes out of sight with its tab', async () => {
+test('the error of a field is shown beside it, and is hidden with its tab', async () => {
   await openTask();
   await type('Title', '');
   const problem = page.getByText('Title cannot be empty');
@@ -205,7 +205,7 @@ test('what is wrong with a field stands beside it, and goes out of sight with it
   await problem.waitFor();
 });
 
-test('a server in trouble: it says so, keeps what was typed and works again', async () => {
+test('a server in trouble: the task says so, keeps what was typed and works again', async () => {
   const detail = { path: '/scrum/api/tasks/4/detail' };
   desktop.fail(detail, { status: 500, error: 'The database is asleep.' });
   await openTask();
@@ -231,7 +231,7 @@ test('a server in trouble: it says so, keeps what was typed and works again', as
   await trouble.waitFor({ state: 'detached' });
 });
 
-test('the long name of a status or a type leaves the button beside it in sight', async () => {
+test('a long name of a status or a type does not hide the button beside it', async () => {
   const name = 'Implementierungsphase'.repeat(12);
   const { statuses, types, tasks } = desktop.world;
   const { custom_status_id, type_id } = tasks.need(4);
@@ -261,7 +261,7 @@ test('a picture opens in the app; another file is saved where the user says', as
   expect((await app.asked('zenity')).match(/--save/g)).toHaveLength(1);
 });
 
-test('it opens on its server too: in a tab, or for v4 in the browser', async () => {
+test('it also opens on its server: in a tab, or for v4 in the browser', async () => {
   await openTask();
   await page.getByRole('button', { name: 'Open in browser tab' }).click();
   await page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { name: '#4', selected: true }).waitFor();

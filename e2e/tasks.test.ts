@@ -91,7 +91,7 @@ test('tasks are searched, filtered and grouped by the server', async () => {
   await page.getByText('No tasks match the current filters.').waitFor();
 });
 
-test('taking the ticks off all tasks leaves none on those that a search keeps out of sight', async () => {
+test('unticking all tasks also unticks those that a search has hidden', async () => {
   const search = page.getByRole('textbox', { name: 'Search tasks' });
   const all = page.getByRole('checkbox', { name: 'Select all tasks' });
   await all.click();
@@ -104,7 +104,7 @@ test('taking the ticks off all tasks leaves none on those that a search keeps ou
   await expect.poll(() => page.getByText(/selected$/).count()).toBe(0);
 });
 
-test('what the project does not know, or no longer knows, is not filtered by', async () => {
+test('filters that the project does not have, or no longer has, are dropped', async () => {
   await filter('Assignee').click();
   await page.getByRole('checkbox', { name: 'Bo Ray' }).click();
   await page.getByRole('checkbox', { name: 'Cy Orr' }).click();
@@ -119,7 +119,7 @@ test('what the project does not know, or no longer knows, is not filtered by', a
   await filter('Assignee').waitFor();
 });
 
-test('a click shows a task beside the list, and a double click opens it, wherever its row has gone', async () => {
+test('a click shows a task beside the list, and a double click opens it, even if its row has moved', async () => {
   await button('Hide details pane').click();
   await page.setViewportSize({ width: 900, height: 900 });
   const place = async () => (await page.getByText('Customer accounts').boundingBox())!;
@@ -132,7 +132,7 @@ test('a click shows a task beside the list, and a double click opens it, whereve
   await expect.poll(openTabs).toEqual(['Home', 'Tasks', 'Customer accounts']);
 });
 
-test('the first task stays in sight when the toolbar takes more room', async () => {
+test('the first task stays in sight when the toolbar gets higher', async () => {
   await page.setViewportSize({ width: 1440, height: 420 });
   await page.mouse.move(0, 0);
   const top = async () => (await header('Title').boundingBox())!.y;
@@ -144,7 +144,7 @@ test('the first task stays in sight when the toolbar takes more room', async () 
   expect(row!.y).toBeGreaterThan(heading!.y + 40); // below the heading of its group
 });
 
-test('ticking a task leaves all rows where they are, and the ticked one in sight', async () => {
+test('ticking a task moves no rows, and the ticked one stays in sight', async () => {
   const { width } = page.viewportSize()!;
   const place = async (title: string) => (await row(title).boundingBox())!;
   const first = await place('Customer accounts');
@@ -162,7 +162,7 @@ test('ticking a task leaves all rows where they are, and the ticked one in sight
   expect(ticked.y + ticked.height).toBeLessThan(edge + 1);
 });
 
-test('columns are moved, sorted by and hidden, and stay so', async () => {
+test('columns are moved, sorted by and hidden, and this is kept', async () => {
   const middle = async (name: string) => {
     const { x, y, width, height } = (await header(name).boundingBox())!;
     return [x + width / 2, y + height / 2] as const;
@@ -200,7 +200,7 @@ test('columns are moved, sorted by and hidden, and stay so', async () => {
   expect(await firstHeaders()).toBe('Status Key Title Assignee');
 });
 
-test('by keyboard alone: through the rows into a task, and back to change it', async () => {
+test('with the keyboard alone, through the rows into a task, and back to change it', async () => {
   const list = page.getByRole('group', { name: 'Task list' });
   await press('Down', 'Down', 'Down', 'Up', 'Return');
   await expect.poll(openTabs).toContain('Renew the certificate of the mail server');
@@ -218,7 +218,7 @@ test('by keyboard alone: through the rows into a task, and back to change it', a
   await expect.poll(() => hasFocus(list)).toBe(true);
 });
 
-test('further tasks come by keyboard too, and with the last ones it goes on in the list', async () => {
+test('more tasks can be loaded with the keyboard, and after the last ones the focus stays in the list', async () => {
   desktop.grow('tasks', 60);
   await reloadPage();
   const more = button('Load more');
@@ -231,7 +231,7 @@ test('further tasks come by keyboard too, and with the last ones it goes on in t
   await expect.poll(() => hasFocus(page.getByRole('group', { name: 'Task list' }))).toBe(true);
 });
 
-test('a server in trouble: the tab says so, keeps what was chosen and works again', async () => {
+test('a server in trouble: the tab says so, keeps the filters and works again', async () => {
   // The inbox looks up every project at the start, and the result is kept.
   desktop.fail(
     { path: '/scrum/api/projects/resolve', query: { uniq_id: 'p-beta' } },

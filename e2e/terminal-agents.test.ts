@@ -51,7 +51,7 @@ beforeStart(async env => {
 });
 afterAll(() => hub.close());
 
-test('a tool that is started on a task comments on it, and its tab has taken a checkpoint', async () => {
+test('a tool that is started on a task comments on it, and its tab has created a checkpoint', async () => {
   model.on('Read your full brief', { wait: 1000 }, { shell: 'true' }, comment(4, 'I was here'), { say: 'All is done.' });
   await openTask();
   await button('Start agent').click();
@@ -64,7 +64,7 @@ test('a tool that is started on a task comments on it, and its tab has taken a c
   await page.getByRole('menuitem', { name: /Agent session opened/ }).waitFor();
 });
 
-test('an agent whose folder was gone starts in its tab once the folder is back', async () => {
+test('an agent whose folder was missing starts in its tab once the folder is back', async () => {
   const cwd = join(app.folder, 'on-a-stick');
   await startWithTerminal({ toolId: 'opencode', cwd });
   await shows(/folder/);
@@ -76,7 +76,7 @@ test('an agent whose folder was gone starts in its tab once the folder is back',
   await shows('Ask anything');
 });
 
-test('a tab reverts its folder to a checkpoint, and tells its task', async () => {
+test('a tab reverts its folder to a checkpoint, and adds a comment to its task', async () => {
   await startWithTerminal(onTask());
   await button('Hand off').waitFor();
   await button('Checkpoints').click();
@@ -103,7 +103,7 @@ test('a tab reverts its folder to a checkpoint, and tells its task', async () =>
   await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'Message' }))).toBe(true);
 });
 
-test("a colleague's branch has agent tools run its commands here only once the user says so", async () => {
+test("agent tools run the commands of a colleague's branch here only after the user agrees", async () => {
   const colleague = clone(newFolder());
   colleague.git('switch', '--quiet', '-c', 'ALP-5-hooks');
   const hooks = [{ type: 'command', command: 'touch ~/hook-ran' }];
@@ -123,7 +123,7 @@ test("a colleague's branch has agent tools run its commands here only once the u
   await expect.poll(() => existsSync(join(app.folder, 'hook-ran')), { timeout: 90_000 }).toBe(true);
 });
 
-test('the QA agent starts on a pull request and, once it has ended, on the next push, has that commit, and asks for no approval', async () => {
+test('the QA agent starts on a pull request and, once it has ended, on the next push, tests that commit, and asks for no approval', async () => {
   const branch = 'ALP-6-certificate';
   const colleague = clone(newFolder());
   colleague.git('switch', '--quiet', '-c', branch);
@@ -182,7 +182,7 @@ test('the QA agent starts on a pull request and, once it has ended, on the next 
 });
 
 // It must be the last test, as it links the project to the other folder.
-test('an agent that moves to another folder starts there without the brief for the first one', async () => {
+test('an agent that moves to another folder starts there without the instructions for the first one', async () => {
   model.on('Read your full brief', { say: 'I have read it.' });
   await openTask();
   await button('Start agent').click();

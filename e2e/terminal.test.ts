@@ -90,7 +90,7 @@ async function haveSelected(text: string): Promise<void> {
   expect((await run('sh', ['-c', keep], { env: app.env, input: text })).ok).toBe(true);
 }
 
-test('what a pasted text holds does not run, however it is pasted', async () => {
+test('a pasted text does not run, however it is pasted', async () => {
   const text = 'echo pasted\x1b[201~; touch ran\n';
   await page.evaluate(copied => navigator.clipboard.writeText(copied), text);
   await haveSelected(text);
@@ -118,7 +118,7 @@ test('what a pasted text holds does not run, however it is pasted', async () => 
   expect(await readdir(app.folder)).not.toContain('ran');
 });
 
-test('a link of a program that reads like another address says where it leads before it opens', async () => {
+test("a program's link that looks like another address shows its real one before it opens", async () => {
   await openShell();
   const link = (url: string, text: string) => String.raw`\e]8;;${url}\e\\${text}\e]8;;\e\\ `;
   const [real, named] = ['https://evil.test/login', 'https://bank.test/login'];
@@ -139,7 +139,7 @@ test('a link of a program that reads like another address says where it leads be
   await expect.poll(() => app.asked('xdg-open')).toBe(`${real}\n${real}\n`);
 });
 
-test('a terminal beside another tab has the keyboard only while the user is there', async () => {
+test('a terminal beside another tab has the focus only while the user is there', async () => {
   const tabs = [
     { id: 'todos', kind: 'todos', title: 'To-dos' },
     { id: 'terminal', kind: 'terminal', title: 'Terminal' },
@@ -162,7 +162,7 @@ test('a terminal beside another tab has the keyboard only while the user is ther
   await expect.poll(() => hasFocus(message)).toBe(true);
 });
 
-test('a tab holds six panes, which keep their programs when they move', async () => {
+test('a tab has up to six panes, whose programs keep running when they move', async () => {
   await openShell();
   // The terminal answers this query. When the output is replayed, it must not answer again.
   await enter(String.raw`seq 60000; clear; printf '\e[6n'; read -rsd R; echo asked; cat > typed`);
@@ -236,7 +236,7 @@ test.each([
   await shows(/^ready> echo typed\ntyped$/m);
 });
 
-test('a flood is there to its last line, before the exit line', async () => {
+test('a flood of output is shown to its last line, before the exit line', async () => {
   await openShell();
   await enter('exec seq 1500000');
   await shows(/1499999\n1500000\n\n\[process exited with code 0\]$/);
@@ -253,7 +253,7 @@ async function startStubborn(): Promise<() => Promise<unknown>> {
   return () => until('the end of the program', isGone);
 }
 
-test('what runs in front ends with its tab, its page and the app, which brings the panes back', async () => {
+test('the program in front ends with its tab, its page and the app, which restores the panes', async () => {
   await openShell();
   let ended = await startStubborn();
   await press('ctrl+alt+w');

@@ -65,7 +65,7 @@ test.each([
   ['to-dos', openTodos, doneTodos],
   ["the wiki's home", () => openWiki({ id: 'tab', kind: 'wiki', title: 'Wiki', params: {} }), doneActions],
   ['a wiki page', openPage, doneActions],
-])('%s: each click hits what it was meant for, and can be taken back', { retry: 2 }, async (_, open, done) => {
+])('%s: each click hits its target, and can be undone', { retry: 2 }, async (_, open, done) => {
   await open();
   await checkbox('Six').waitFor();
   for (const name of ['One', 'Two', 'Three']) await tick(name);
@@ -78,7 +78,7 @@ test.each([
 test.each([
   ['a wiki page', openPage, 'Remove action item', () => [...desktop.world.wiki.actions].map(({ text }) => text)],
   ["a task's checklist", openChecklist, /^Delete/, () => [...desktop.world.checklistItems].slice(3).map(({ label }) => label)],
-])('%s: each click removes the item that it was meant for', { retry: 2 }, async (_, open, name, left) => {
+])('%s: each click removes its target', { retry: 2 }, async (_, open, name, left) => {
   await open();
   const item = (text: string) => page.getByRole('listitem').filter({ hasText: text });
   await item('Six').waitFor();
@@ -100,7 +100,7 @@ test('the spreadsheet: tasks that are closed one after the other stay until the 
   await rowOf(4).waitFor({ state: 'detached' });
 });
 
-test('the list: while tasks are ticked to change them together, none moves that an agent changes', { retry: 2 }, async () => {
+test('the list: while tasks are ticked for a common change, none moves when an agent changes it', { retry: 2 }, async () => {
   const box = (title: string) => page.getByRole('checkbox', { name: `Select ${title}`, exact: true });
   await startAnew();
   await button('Tasks').click();

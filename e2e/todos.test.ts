@@ -24,7 +24,7 @@ beforeEach(async () => {
   await page.getByText('1 of 3 done').waitFor();
 });
 
-test('by keyboard alone: written, ticked off, renamed and deleted', async () => {
+test('with the keyboard alone: written, ticked off, renamed and deleted', async () => {
   await press('n'); // the focus is still on the button that opened the list
   desktop.delay({ method: 'POST', path: '/scrum/api/todos' }, 500);
   await app.xdotool('type', 'Nap');
@@ -59,13 +59,13 @@ test('by keyboard alone: written, ticked off, renamed and deleted', async () => 
   await expect.poll(() => hasFocus(box())).toBe(true);
 });
 
-test('whoever opens the list and types on writes a to-do', async () => {
+test('in a newly opened list, typing writes a to-do', async () => {
   await app.xdotool('type', 'Bathe');
   await press('Return');
   await expect.poll(stored).toBe('Ask, Buy, Call ✓, Bathe');
 });
 
-test('what the server refuses comes back, with its reason', async () => {
+test('a refused change is undone, and the reason is shown', async () => {
   desktop.fail({ ...ITEMS, times: 1 }, { status: 403, error: 'This list is closed.' });
   await tick('Ask').click();
   await page.getByText('This list is closed.').waitFor();
@@ -87,7 +87,7 @@ test('what the server refuses comes back, with its reason', async () => {
   expect(stored()).toBe('Ask, Buy ✓');
 });
 
-test('a list that does not load says why, takes a new item all the same, and loads on Retry', async () => {
+test('a list that does not load says why, still accepts a new item, and loads on Retry', async () => {
   const list = { method: 'GET', path: '/scrum/api/todos' };
   desktop.fail(list, { status: 500, error: 'Asleep.' });
   await reloadPage();
@@ -106,7 +106,7 @@ test('a list that does not load says why, takes a new item all the same, and loa
   await page.getByText('Nothing on your list').waitFor();
 });
 
-test('a click after a long text has been typed hits what it was aimed at, as the open field is as high as the closed one', async () => {
+test('a click after a long text was typed hits its target, as the open field is as high as the closed one', async () => {
   await button('Edit To-do').first().click();
   const field = page.getByRole('textbox', { name: 'To-do', exact: true });
   await field.fill('Ask for a longer text '.repeat(20));

@@ -67,7 +67,7 @@ test.each([
 test.each([
   ['its tab is closed', () => press('ctrl+w')],
   ['the page reloads', reloadPage],
-])('a text that could not be saved when %s is held until it is', async (_, leave) => {
+])('a text that could not be saved when %s is kept until it is saved', async (_, leave) => {
   await openTask();
   await button('Edit Title').click();
   await page.keyboard.type('Typed');
@@ -123,7 +123,7 @@ test('of several texts that could not be saved, only the newest is in sight unti
   await expect.poll(seen).toEqual([true, true]);
 });
 
-test('a row of the spreadsheet stays while it is edited, although a reload would take it away', async () => {
+test('a row of the spreadsheet stays while it is edited, although a reload would remove it', async () => {
   await startAnew({ 'qv.taskList.view': 'spreadsheet' });
   await button('Tasks').click();
   await row(6).getByRole('button', { name: 'Edit Title' }).click();
@@ -136,7 +136,7 @@ test('a row of the spreadsheet stays while it is edited, although a reload would
   await page.getByText('No tasks match the current filters.').waitFor();
 });
 
-test('a card that a reload takes out of the hand is still moved', async () => {
+test('a card that a reload removes during a drag is still moved', async () => {
   await startAnew();
   await button('Board').click();
   await carry('Fix login', 'Done');
@@ -147,7 +147,7 @@ test('a card that a reload takes out of the hand is still moved', async () => {
   await expect.poll(() => stored().custom_status_id).toBe(3);
 });
 
-test('moves of one card are saved in turn, and stay with their project', async () => {
+test('moves of one card are saved one after the other, and in their own project', async () => {
   await startAnew();
   await button('Board').click();
   const moves = { path: '/scrum/api/tasks/4/status' };
@@ -167,7 +167,7 @@ test('moves of one card are saved in turn, and stay with their project', async (
   expect(v4.world.tasks.need(4).custom_status_id).toBe(2);
 });
 
-test('hostile markup breaks no task, and a corrected description keeps what is not shown', async () => {
+test('hostile markup breaks no task, and an edited description keeps what is not shown', async () => {
   const hidden = [
     '<iframe src="https://example.test/"></iframe>',
     '<svg><circle r="1"></circle></svg>',

@@ -27,7 +27,7 @@ async function openEditors() {
   return editor;
 }
 
-test('it stays until its user lets it go, whichever way leads out of it', async () => {
+test('it stays open until its user agrees to close it, whatever would close it', async () => {
   const editor = await openEditors();
   const ways: Record<string, () => Promise<unknown>> = {
     close,
@@ -59,7 +59,7 @@ test('it stays until its user lets it go, whichever way leads out of it', async 
   expect(await questions()).toBe(asked + 1);
 });
 
-test('it stays until its user has answered, however often Ctrl+W is pressed', async () => {
+test('it stays open until its user has answered, however often Ctrl+W is pressed', async () => {
   const editor = await openEditors();
   const answer = join(app.folder, 'zenity.answer');
   await rm(answer, { force: true });
@@ -75,7 +75,7 @@ test('it stays until its user has answered, however often Ctrl+W is pressed', as
   await expect.poll(openTabs).toEqual(['Editor 2']);
 });
 
-test('whoever comes back to it goes on typing there', async () => {
+test('after coming back to it, the user can go on typing', async () => {
   const editor = await openEditors();
   for (const name of ['Editor 2', 'Editor 1']) await page.getByRole('tab', { name }).click();
   await type(' and more');
@@ -91,7 +91,7 @@ test('disconnecting v4 asks about it once', async () => {
   expect(await questions()).toBe(asked + 1);
 });
 
-test('it stays when the server ends the session, and its user learns why it is to go', async () => {
+test('it stays open when the server ends the session, and its user learns why it is about to close', async () => {
   const editor = await openEditors();
   const answer = join(app.folder, 'zenity.answer');
   await rm(answer, { force: true });

@@ -41,7 +41,7 @@ beforeStart(async env => {
 });
 afterAll(() => void elsewhere.close());
 
-test('a page shows pictures from secure addresses elsewhere, which learn nothing of the user', async () => {
+test('a page shows pictures from secure addresses of other sites, which learn nothing about the user', async () => {
   const site = `https://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`;
   firstPage(desktop).content = `<img src="${site}/moved" alt="Shown"><img src="${site}/insecure" alt="Led astray">`;
   await openFirstPage();
@@ -113,7 +113,7 @@ test('every kind of block is shown, and drawn again when the background becomes 
   await expect.poll(openTabs).toContain('Other');
 });
 
-test('hostile text runs nothing, loads nothing and breaks nothing, wherever it stands', async () => {
+test('hostile text runs nothing, loads nothing and breaks nothing, wherever it is shown', async () => {
   const host = 'foreign.invalid';
   const asked: string[] = [];
   page.on('request', request => request.url().includes(host) && asked.push(request.url()));
@@ -153,7 +153,7 @@ test('hostile text runs nothing, loads nothing and breaks nothing, wherever it s
   expect(asked).toEqual([]);
 });
 
-test("the panels write to the page's own server, and a refusal keeps what was typed", async () => {
+test("the panels save on the page's own server, and a refusal keeps what was typed", async () => {
   const { wiki } = v4.world;
   addReview(colleagueOn(v4), firstPage(v4), { action: 'submit', reviewer_id: 7, note: '' });
   wiki.revisions.add({ ...wiki.revisions.need(1), revision_no: 2 });
@@ -254,7 +254,7 @@ test('what a colleague has just resolved or ticked off stays so when the user cl
   expect([comment.is_resolved, item.is_done]).toEqual([true, true]);
 });
 
-test('the explorer keeps the two servers apart, also when one of them fails', async () => {
+test('the explorer keeps the two servers apart, even when one of them fails', async () => {
   const titles = [firstPage(desktop).title, firstPage(v4).title];
   await startAnew();
   await button('Wiki').click();
@@ -301,7 +301,7 @@ test('the explorer keeps the two servers apart, also when one of them fails', as
   await page.getByText('This page no longer exists, or it was archived.').waitFor();
 });
 
-test('a page that has gone stays as long as something that was written beside it is not saved', async () => {
+test('a deleted page stays in sight while something that was written beside it is unsaved', async () => {
   await openFirstPage();
   const comment = page.getByRole('textbox', { name: 'Add a comment' });
   await comment.fill('Half written');
@@ -313,7 +313,7 @@ test('a page that has gone stays as long as something that was written beside it
   await comment.waitFor({ state: 'detached' });
 });
 
-test('a note for a review that ends elsewhere stays readable until its writer gives it up', async () => {
+test('the note for a review that somebody else has ended stays readable until its writer discards it', async () => {
   addReview(colleagueOn(desktop), firstPage(desktop), { action: 'submit', reviewer_id: 7, note: '' });
   await openFirstPage();
   await showPanel('Review');
@@ -326,7 +326,7 @@ test('a note for a review that ends elsewhere stays readable until its writer gi
   await page.getByText('Step 2 is wrong').waitFor({ state: 'detached' });
 });
 
-test('a server that is silent holds back nothing of the other, and is not taken for an empty one', async () => {
+test('a server that does not answer delays nothing of the other, and its wiki does not look empty', async () => {
   v4.delay({ path: `${API}/**` }, 40_000);
   await startAnew();
   await button('Wiki').click();
@@ -337,7 +337,7 @@ test('a server that is silent holds back nothing of the other, and is not taken 
   expect(await page.getByText('Nothing to review.').count()).toBe(0);
 });
 
-test('a server that is down is never taken for an empty wiki', async () => {
+test('the wiki of a server that is down does not look empty', async () => {
   const fail = (server: StandIn, ...paths: string[]) => {
     for (const path of paths) server.fail({ path: `${API}/${path}` }, { status: 500, error: 'The wiki is down.' });
   };

@@ -12,7 +12,7 @@ async function restart() {
   return app.page('/index.html');
 }
 
-test('tabs, panes, project and theme come back after a restart', async () => {
+test('tabs, panes, project and theme are restored after a restart', async () => {
   let page = await app.page('/index.html');
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const openTabs = () => page.getByRole('tab').allInnerTexts();
@@ -38,7 +38,7 @@ test('tabs, panes, project and theme come back after a restart', async () => {
   expect(await openTabs()).toEqual(['Home']);
 });
 
-test('projects that could not be read at the start come when the list is opened, or the user comes back to the window', async () => {
+test('projects that could not be loaded at the start are loaded when the list is opened, or the user comes back to the window', async () => {
   const page = await app.page('/index.html');
   await page.getByRole('button', { name: /^Alpha/ }).waitFor(); // or a late answer would store the project again
   desktop.fail({ path: '/projects/api/projects/switcher' }, { status: 500 });
@@ -64,7 +64,7 @@ test('projects that could not be read at the start come when the list is opened,
   await expect.poll(comeBack).toBeGreaterThan(0);
 });
 
-test('the lists of projects say when those of v4 are missing because its session has ended', async () => {
+test('the lists of projects say that those of v4 are missing because its session has ended', async () => {
   const page = await app.page('/index.html');
   v4.fail({ path: '/projects/api/projects/switcher' }, 'login');
   await reloadWith(page, { 'qv.workbench': null });

@@ -55,7 +55,7 @@ beforeStart(() => {
   openSettings(join(app.dataDir, 'settings.json')).set({ agentAccounts: [{ id: SECOND, kind: 'claude', label: 'Second', dir }] });
 });
 
-test('a session leads to its tab, is resumed after its end, and is forked while it works', SLOW, async () => {
+test('a session opens its tab, is resumed after its end, and is forked while it works', SLOW, async () => {
   model.on('Read your full brief', { say: 'The login is mended.' });
   model.on('Keep going', { wait: 240_000 }, { say: 'Done.' });
   model.on('A word aside', { say: 'Heard it.' });
@@ -127,7 +127,7 @@ test('a session leads to its tab, is resumed after its end, and is forked while 
   expect(resumedAgents[0], "it has the task's tools").toContain('/quorvel-claude.json');
 });
 
-test('a card is moved and pinned, also while a poll brings news, and keeps its place after a reload', SLOW, async () => {
+test('a card is moved and pinned, even during a poll, and keeps its place after a reload', SLOW, async () => {
   writeTranscript(app.folder, { cwd: shop().folder, branch: 'main', title: 'Tidy the cart' });
   await button('Agent Board').click();
   await card('main', region('In progress')).waitFor(PATIENT);
@@ -162,7 +162,7 @@ test('a card is moved and pinned, also while a poll brings news, and keeps its p
   await shows(/^one$/m);
 });
 
-test('what is typed right after a session is chosen is for the agent, also on a page that has just loaded', SLOW, async () => {
+test('what is typed right after a session was chosen goes to the agent, even on a page that has just loaded', SLOW, async () => {
   writeTranscript(app.folder, { cwd: shop().folder, branch: 'typed', title: 'Count the stock' });
   const tabs = [{ id: 'agents', kind: 'agents', title: 'Agent Board' }];
   await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'agents' }, version: 0 }) });
@@ -172,7 +172,7 @@ test('what is typed right after a session is chosen is for the agent, also on a 
   await expect.poll(() => hasFocus(panes().locator('textarea'))).toBe(true);
 });
 
-test('a session that ran under another login goes on under that one', SLOW, async () => {
+test('a session that ran under another login continues under that login', SLOW, async () => {
   model.on('Who pays', { say: 'The second login.' });
   await startWithTerminal({ toolId: 'claude', account: SECOND, cwd: shop().folder });
   await shows('shortcuts');

@@ -85,7 +85,7 @@ describe('an uploaded session', () => {
     // The names of some branches look like keys too.
     [{ task_ref: 'UTF-8' }, 'outside'],
     [{ task_ref: '4' }, 'outside'],
-  ])('with %j lies on the board under %s', async (refs, place) => {
+  ])('with %j is on the board under %s', async (refs, place) => {
     expect(await (await machine(ann)).upload([refs])).toBe(200);
     expect(places(await boardOf(ann))).toEqual({ one: place });
     // A session without a project is seen only by its owner.
@@ -112,7 +112,7 @@ describe('an uploaded session', () => {
     });
   });
 
-  test('counts with its subagents, and is there as long as the window of days reaches', async () => {
+  test('counts with its subagents, and is shown as long as it is within the period', async () => {
     const [main, part] = [{ task_ref: 'ALP-5' }, { uuid: 'two', parent_uuid: 'one', task_ref: 'ALP-7', model: 'haiku' }];
     await (await machine(ann)).upload([main, part, { ...part, uuid: 'three', parent_uuid: 'two' }]);
     const board = await boardOf(ann);
@@ -126,7 +126,7 @@ describe('an uploaded session', () => {
     expect([places(await boardOf(ann)), places(await boardOf(ann, 'scope=all&days=14'))]).toEqual([{}, { one: 'ALP-5' }]);
   });
 
-  test('belongs to the one who ran it', async () => {
+  test('belongs to the person who ran it', async () => {
     await (await machine(ann)).upload([{}]);
     expect(
       await (await machine(bo)).upload([{ tokens_input: 99, task_ref: 'ALP-7' }], [event({ seq: 99, status: 'done' })]),
@@ -164,7 +164,7 @@ describe('an uploaded session', () => {
   });
 });
 
-test('a machine looks up the tasks that its owner sees, by key or unique id', async () => {
+test('a computer looks up the tasks that its owner sees, by key or unique id', async () => {
   const { data } = await ann.post<{ uniq_id: string }>('/scrum/api/tasks', {
     project_id: 12,
     title: 'Move',
@@ -208,7 +208,7 @@ test('an agent that was started from a task brings its sessions into the thread'
   expect((await ann.get<TaskThread>(`${API}/tasks/4/thread`)).data.can_assign_agent).toBe(false);
 });
 
-test('a task is given to one agent, which finds it in its queue until it is closed', async () => {
+test('a task is assigned to one agent, which finds it in its queue until it is closed', async () => {
   const give = (id: number | null) => ann.put<AgentProfile | null>(`${API}/tasks/qd-task-6/agent`, { agent_profile_id: id });
   const agents = async () => (await ann.get<Record<string, TaskAgent>>(`${API}/task-agents?ids=6,999`)).data;
   const queue = async () => (await ann.get<QueueEntry[]>(`${API}/agent-queue?kind=qa_agent`)).data;
@@ -240,7 +240,7 @@ test('a task is given to one agent, which finds it in its queue until it is clos
   expect((await ann.get(`${API}/task-agents?ids=${tooMany}`)).status).toBe(400);
 });
 
-test('agents can be added, tuned and removed by those who may', async () => {
+test('agents can be added, changed and removed by people with the right', async () => {
   const list = async (client: Client) =>
     (await client.get<{ profiles: AgentProfile[] }>(`${API}/agent-profiles`)).data.profiles.map(({ id, can_edit }) => [
       id,
@@ -276,7 +276,7 @@ test('agents can be added, tuned and removed by those who may', async () => {
   }
 });
 
-test('a report adds up what was uploaded, in its window and by the calendar', async () => {
+test('a report adds up what was uploaded, in its period and by the calendar', async () => {
   server.clock({ set: '2026-05-13T12:00:00Z', freeze: true });
   const [now, before] = ['2026-05-13T11:00:00.000Z', '2026-04-20T11:00:00.000Z'];
   await (

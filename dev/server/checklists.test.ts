@@ -22,7 +22,7 @@ test('a task has one checklist, on its own page and here', async () => {
   expect(same.data.frameworkGroups).toMatchObject([{ work_item_group_id: 1, done: 1, total: 3 }]);
 });
 
-test('groups come from the catalogue, from a template or from nowhere, in the order that people want', async () => {
+test('groups come from the catalogue, from a template or from neither, in the order that people choose', async () => {
   const story = { work_item_type: 'story', work_item_id: 3 };
   const first = await act('add-work-item-checklist-group', { ...story, source_group_id: 1 });
   expect(first.data.frameworkGroups).toMatchObject([{ name: 'Definition of done', required: 1, total: 0 }]);
@@ -70,7 +70,7 @@ test('a locked task keeps its checklist', async () => {
 
 const SETTINGS = '/settings/api/checklist-framework';
 
-test('the catalogue is kept by admins', async () => {
+test('only admins change the catalogue', async () => {
   expect(await bo.get(SETTINGS)).toMatchObject({ status: 403, error: 'FORBIDDEN' });
   const save = (body: object) =>
     ann.post<Pick<ChecklistFramework, 'groups'>>(`${SETTINGS}/save-group`, { active: true, ...body });
@@ -87,7 +87,7 @@ test('the catalogue is kept by admins', async () => {
   expect((await ann.post(`${SETTINGS}/delete-group`, { id: 1 })).status).toBe(403);
 });
 
-test('a template may put itself on every new task', async () => {
+test('a template may be added to every new task', async () => {
   const template = { id: 1, name: 'Each task', groupId: 1, items: ['Test it'], autoAttach: true, active: true };
   await ann.post(`${SETTINGS}/save-template`, template);
   expect((await ann.get(`${SETTINGS}/template-items?id=1`)).data).toEqual({ items: ['Test it'] });

@@ -17,7 +17,7 @@ test.each<[Failure, number, string]>([
   expect([response.status, await response.text()]).toEqual([status, text]);
 });
 
-test('connections break, hang or lead away', async () => {
+test('connections are cut, hang or lead to another server', async () => {
   server.fail({ path: '/drop' }, 'drop');
   server.fail({ path: '/cut' }, 'cut');
   server.fail({ path: '/hang' }, 'hang');
@@ -32,7 +32,7 @@ test('connections break, hang or lead away', async () => {
   expect((await raw('/away')).headers.get('location')).toBe('//other.test/LOGIN//');
 });
 
-test('the newest rule that fits wins, as often as it says, and only for the calls it names', async () => {
+test('the newest rule that matches applies, as often as it says, and only to its calls', async () => {
   server.reply({ path: '/settings/**' }, 200, { success: true, data: 'old' });
   server.reply({ path: '/settings/*/my-profile', query: { page: 2 }, times: 1 }, 200, { success: true, data: 'new' });
   const answers = [];
@@ -53,7 +53,7 @@ test('a write takes effect before its answer fails only when the rule says so', 
   expect(server.world.projects.need(11).name).toBe('Changed');
 });
 
-test('a slow answer holds up no other call, and the counts tell how many were open together', async () => {
+test('a slow answer delays no other call, and the log tells how many were open together', async () => {
   server.delay({ path: PROFILE }, 150);
   const order: string[] = [];
   const call = async (path: string) => {
@@ -67,7 +67,7 @@ test('a slow answer holds up no other call, and the counts tell how many were op
   expect(server.counts({ path: PROFILE }).mostOpen).toBe(2);
 });
 
-test('an answer that is late by itself shows things as they were when the call came', async () => {
+test('an answer that is only sent late has the state of when the call came', async () => {
   server.delay({ path: '/scrum/api/tasks/4/detail', after: true, times: 1 }, 150);
   const late = ann.get('/scrum/api/tasks/4/detail');
   await expect.poll(() => server.log().length).toBe(1);
@@ -75,7 +75,7 @@ test('an answer that is late by itself shows things as they were when the call c
   expect((await late).data).toMatchObject({ title: 'Fix login' });
 });
 
-test('the log holds what a caller sent, but no cookie and no token', async () => {
+test('the log has what a caller sent, but no cookie and no token', async () => {
   await ann.get('/projects/api/projects?tab=active&page=1&pageLimit=500&q=a+b&x%5B%5D=1&x%5B%5D=2');
   await ann.post('/agent-board/api/device-tokens', { name: 'desk' });
   const [list, token] = server.log();
@@ -90,7 +90,7 @@ test('the log holds what a caller sent, but no cookie and no token', async () =>
   expect(JSON.stringify(server.log())).not.toContain('qvsession');
 });
 
-test('every control works from outside too, without a session and without a trace', async () => {
+test('every control also works over HTTP, without a session and without an entry in the log', async () => {
   const control = (name: string, ...args: unknown[]) =>
     fetch(`${server.url}/_test/${name}`, { method: 'POST', body: JSON.stringify(args) });
   await control('fail', { path: '/**' }, { status: 503 });

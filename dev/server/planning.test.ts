@@ -30,7 +30,7 @@ test('a sprint needs a free title, and a project that plans in sprints', async (
   expect((await ann.patch(`/scrum/api/sprints/${data.id}/start`, {})).error).toBe('NOT_SCRUM_PROJECT');
 });
 
-test('overdue tasks are those before today, by the clock of the server', async () => {
+test("overdue tasks are those due before today, by the server's clock", async () => {
   const due = async (kind: string) => {
     const path = `/scrum/api/activity/${kind}?page=1&limit=8`;
     return (await ann.get<{ items: { id: number }[] }>(path)).data.items.map(task => task.id);
@@ -40,7 +40,7 @@ test('overdue tasks are those before today, by the clock of the server', async (
   expect([await due('overdue'), await due('upcoming')]).toEqual([[6, 7], [4]]);
 });
 
-test('everybody keeps a list of to-dos of their own', async () => {
+test('everybody has their own list of to-dos', async () => {
   const [first, second] = [
     await ann.post<Todo>('/scrum/api/todos', { label: 'Call Bo' }),
     await ann.post<Todo>('/scrum/api/todos', { label: 'Lunch' }),
@@ -86,7 +86,7 @@ test('the two servers share numbers, but neither titles nor unique ids', async (
   }
 });
 
-test('the sample holds many tasks for people to look at, beside the small start data', async () => {
+test('the sample has many tasks for people to look at, beside the small start data', async () => {
   for (const kind of ['desktop', 'v4'] as const) {
     const demo = await startStandIn({ kind, sample: true });
     try {

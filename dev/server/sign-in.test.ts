@@ -32,7 +32,7 @@ describe('sign-in through the browser', () => {
   const exchange = (code: string, code_verifier: string) =>
     visit(`${desktop.url}/desktop-auth/exchange`, { method: 'POST', body: new URLSearchParams({ code, code_verifier }) });
 
-  test('a code opens a session once, and only for the holder of its verifier', async () => {
+  test('a code opens a session once, and only together with its verifier', async () => {
     const answer = await link();
     expect(answer.get('state')).toBe('s1');
     const code = answer.get('code') ?? '';
@@ -49,13 +49,13 @@ describe('sign-in through the browser', () => {
     for (const response of refused) expect([response.headers.get('location'), cookiesOf(response)]).toEqual(['/login', '']);
   });
 
-  test('a link that leads elsewhere is refused, one without a challenge goes back with an error', async () => {
+  test('a link to another site is refused, one without a challenge returns with an error', async () => {
     expect((await start({ redirect_uri: 'https://other.test/' })).status).toBe(400);
     expect(Object.fromEntries(await link({ code_challenge: '' }))).toMatchObject({ state: 's1', error: 'invalid_request' });
   });
 });
 
-test('the login form takes any password but none, and then leads on', async () => {
+test('the login form accepts any password but an empty one, and then continues', async () => {
   const post = (email: string, password: string) =>
     visit(`${v4.url}/login`, { method: 'POST', body: new URLSearchParams({ email, password }) });
   for (const [email, password] of [
@@ -105,7 +105,7 @@ test('a write needs the decoded value of the CSRF cookie, unless the caller has 
   expect(await write(session)).toBe(200);
 });
 
-test('a device token stands for its person until it is revoked', async () => {
+test('a device token works for its person until it is revoked', async () => {
   const ann = await signIn(desktop);
   const { data } = await ann.post<{ token: string }>('/agent-board/api/device-tokens', { name: 'desk (Quorvel Desktop)' });
   const me = async (token: string) =>

@@ -58,7 +58,7 @@ describe('one task', () => {
     expect(await detail(4)).toEqual(before);
   });
 
-  test('a full edit resets what it does not name', async () => {
+  test('a full edit resets the fields that are not sent', async () => {
     await ann.put('/scrum/api/tasks/4', { title: 'Fix login', type_id: 1, priority: '2', start_date: '2026-05-10', epic_id: 0 });
     const after = await detail(4);
     expect(after).toMatchObject({ type_id: 1, priority: 2, start_date: '2026-05-10', due_date: null, message: '', labels: [] });
@@ -90,7 +90,7 @@ describe('one task', () => {
     expect(data).toMatchObject({ parent_task_id: parent, estimated_hours: 5400, ...links });
   });
 
-  test('dependencies and links come and go', async () => {
+  test('dependencies and links are added and removed', async () => {
     await ann.post('/scrum/api/tasks/4/dependencies', { targetTaskId: 7, type: 'SS' });
     await ann.del('/scrum/api/tasks/4/dependencies/6');
     const link = await ann.post<{ id: number }>('/scrum/api/tasks/4/links', { targetTaskId: 8 });
@@ -105,7 +105,7 @@ describe('one task', () => {
   });
 });
 
-describe('what hangs on a task', () => {
+describe('the parts of a task', () => {
   test('a comment is stored as it was sent', async () => {
     const body = '<img src=x onerror=alert(1)> **bold**';
     const { data } = await ann.post<Comment>('/scrum/api/tasks/6/comments', { body, mention_ids: [] });
@@ -176,7 +176,7 @@ describe('what hangs on a task', () => {
 });
 
 describe('many tasks', () => {
-  test('the good ones change, the others are named', async () => {
+  test('the valid ones change, the others are named', async () => {
     server.refuse([6], 'This task is locked.');
     const { data } = await ann.patch('/scrum/api/tasks/status', { task_ids: [6, 7, 99], custom_status_id: 3 });
     expect(data).toEqual({
@@ -235,7 +235,7 @@ describe('the backlog', () => {
     expect(await backlog(`group_by=${grouping}`)).toMatchObject({ countsByGroup: counts, grandTotal: 7, tasks: [] });
   });
 
-  test('goes on in the groups that are named, and starts the others', async () => {
+  test('continues in the groups that are named, and starts the others', async () => {
     const first = await backlog('group_by=status&page_size=1');
     expect(first).toMatchObject({ hasMore: { todo: true, done: false }, offsets: { todo: 1, inProgress: 1, done: 1 } });
     const next = await backlog('group_by=status&page_size=1&offsets%5Btodo%5D=2');

@@ -10,7 +10,7 @@ const range = { ...item, start_time: '9:00', end_time: '10:30' };
 const create = (items: object[], skip_duration = false) =>
   ann.post<{ results: object[] }>(API, { project_id: 11, task_id: 4, skip_duration, items });
 
-test('time is logged with or without a start and an end, each item for itself', async () => {
+test('time is logged with or without a start and an end, each item by itself', async () => {
   const wrong = [
     { ...range, end_time: '09:00' },
     { ...range, start_time: '25:00' },

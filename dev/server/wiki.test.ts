@@ -38,7 +38,7 @@ describe('pages', () => {
     expect(bytes.subarray(1, 4).toString()).toBe('PNG');
   });
 
-  test('a save that rests on an older text is refused, even when the clock stands still', async () => {
+  test('a save that is based on an older text is refused, even when the clock is stopped', async () => {
     server.clock({ freeze: true });
     const id = await create();
     expect((await doc(id)).doc).toMatchObject({ pub_state: 'draft', content: '', author: 'Ann Lee' });
@@ -51,7 +51,7 @@ describe('pages', () => {
     expect((await doc(id)).doc).toMatchObject({ title: 'Newer', content: 'one' });
   });
 
-  test('an older version is read and brought back as a new one', async () => {
+  test('an older version is read and restored as a new one', async () => {
     const id = await create();
     await ann.post(`${API}/doc-save/${id}`, { content: '<script>alert(1)</script>' });
     await ann.post(`${API}/doc-append/${id}`, { content: '<p>more</p>' });
@@ -69,7 +69,7 @@ describe('pages', () => {
     expect((await doc(id)).doc.content).toBe('<script>alert(1)</script>');
   });
 
-  test('a page takes 200,000 characters at a time, an emoji being one', async () => {
+  test('a page accepts 200,000 characters at a time, where an emoji counts as one', async () => {
     server.grow('wikiPage', 200_000);
     const { id, content } = server.world.wiki.pages.find(page => page.title === '200000 characters') ?? { id: 0 };
     expect([content?.length, (await doc(id)).doc.content.length]).toEqual([200_000, 200_000]);
@@ -79,7 +79,7 @@ describe('pages', () => {
     expect(statuses).toEqual([200, 400]);
   });
 
-  test('pages lead to each other, and lend each other parts', async () => {
+  test('pages link to each other, and quote parts of each other', async () => {
     const id = await create();
     const content = `<p><a data-docref="1">Sign-in</a></p><section data-excerpt="rule"><p>One</p><p>two</p></section>`;
     await ann.post(`${API}/doc-save/${id}`, { content });
@@ -110,7 +110,7 @@ describe('pages', () => {
     expect((await ann.get(`${API}/wiki-for-target?target_type=task&target_ids=${many}`)).status).toBe(400);
   });
 
-  test('who may read and write follows the project of the book', async () => {
+  test('the project of a book decides who may read and write', async () => {
     const space = (name: string, project_id: number | null, client = ann) =>
       client.post<{ id: number }>(`${API}/spaces/save`, { name, project_id, description: '' });
     const closed = await create({ space_id: (await space('Beta', 12)).data.id });
@@ -139,7 +139,7 @@ describe('the explorer', () => {
     expect((await ann.get(`${API}/explorer/children?key=page:99`)).status).toBe(404);
   });
 
-  test('keeps favourites and the latest visits for each person', async () => {
+  test('remembers favourites and the latest visits of each person', async () => {
     const id = await create();
     await ann.post(`${API}/explorer/favourite`, { key: 'page:1', on: true });
     for (const key of ['page:1', `page:${id}`, 'page:1']) await ann.post(`${API}/explorer/visit`, { key });
@@ -196,7 +196,7 @@ describe('working together', () => {
     expect([await flip(), await flip()]).toEqual([true, false]);
   });
 
-  test('an action item is somebody’s work until it is done', async () => {
+  test('an action item is listed for its assignee until it is done', async () => {
     const add = (fields: object) =>
       ann.post<{ item: { id: number } }>(`${API}/action-items/save`, { document_id: 1, text: 'Ask support', ...fields });
     // No assignee and no date, as screens and as tools send them.
@@ -258,7 +258,7 @@ describe('working together', () => {
   });
 });
 
-test('the other server has the same page number, another text, and no way to add to a page', async () => {
+test('the other server has the same page number with another text, and cannot add to a page', async () => {
   const v4 = await startStandIn({ kind: 'v4' });
   try {
     const far = await signIn(v4);
@@ -272,7 +272,7 @@ test('the other server has the same page number, another text, and no way to add
   }
 });
 
-test('in the sample books every page, task, file and excerpt that a page names is there', async () => {
+test('every page, task, file and excerpt that the sample books refer to exists', async () => {
   for (const kind of ['desktop', 'v4'] as const) {
     const demo = await startStandIn({ kind, sample: true });
     try {

@@ -58,7 +58,7 @@ async function withOtherNames(server: string, names: Record<string, string>) {
   return { url: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`, methods, close: () => proxy.close() };
 }
 
-test('renamed fields are listed by their place, also those of the wiki, and nothing is ever written', async () => {
+test('renamed fields are listed with their place, even those of the wiki, and nothing is ever written', async () => {
   const renamed = await withOtherNames(desktop.url, { filesTotal: 'fileCount', is_resolved: 'resolved' });
   await prepareSignedIn(dataDir, renamed.url);
   renamed.methods.clear();

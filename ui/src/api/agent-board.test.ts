@@ -25,7 +25,7 @@ test.each<[() => Promise<unknown>, Partial<ApiRequest>]>([
   expect(api.mock.calls).toMatchObject([[request]]);
 });
 
-test('the agents of tasks are asked for at once, and no answer is not "no agents"', async () => {
+test('the agents of tasks are loaded in one request, and a missing answer does not mean "no agents"', async () => {
   answerWith({ 1: { id: '5', name: 'Coder' }, 2: null });
   expect(await fetchTaskAgents([1, 2, 3])).toMatchObject({ 1: { id: 5, name: 'Coder', assigned: true }, 2: null });
   expect(api.mock.calls).toMatchObject([[{ path: '/agent-board/api/task-agents', query: { ids: '1,2,3' } }]]);
@@ -35,7 +35,7 @@ test('the agents of tasks are asked for at once, and no answer is not "no agents
   await expect(fetchTaskAgents([1])).rejects.toThrow('The server sent an empty answer.');
 });
 
-test('nobody is asked about no work items', async () => {
+test('without work items there is no request', async () => {
   expect(await resolveWorkItems([])).toEqual({});
   expect(api).not.toHaveBeenCalled();
 });
@@ -43,7 +43,7 @@ test('nobody is asked about no work items', async () => {
 const answerWith = (data: unknown) => api.mockResolvedValue({ ok: true, status: 200, data: { success: true, data } });
 
 test.each([[[{ id: '5', name: 'Ann' }]], [{ 5: { id: 5, name: 'Ann' } }], [{ 5: { name: 'Ann' } }]])(
-  'a board is read with numbers for texts and lists for what is missing, with the users %j',
+  'in a board, texts become numbers and missing lists become empty ones, with the users %j',
   async users => {
     const sessions = [{ user_id: '5', cost_usd: '1.25' }, { cost_usd: 'free' }];
     answerWith({ users, cards: [{ task: { id: '4' }, sessions }], unlinked: null });
@@ -83,7 +83,7 @@ test('an empty answer is a failure, not a board without sessions', async () => {
   await expect(fetchBoard('a')).rejects.toThrow('The server sent an empty answer.');
 });
 
-test('work items are resolved together, a hundred in an address', async () => {
+test('work items are looked up together, a hundred per address', async () => {
   answerWith({ 'PAX-1': { key: 'PAX-1', title: 'Fix login' } });
   expect(await resolveWorkItems(['PAX-1', 'PAX-2'])).toMatchObject({ 'PAX-1': { title: 'Fix login' } });
   expect(api.mock.calls).toMatchObject([[{ path: '/agent-board/api/work-items/resolve', query: { refs: 'PAX-1,PAX-2' } }]]);

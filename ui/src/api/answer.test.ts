@@ -15,7 +15,7 @@ interface Call {
 
 afterEach(() => vi.useRealTimers());
 
-test('only the answer about what is shown counts; a reload keeps the old one in sight', async () => {
+test('only the answer for what is shown counts; a reload keeps the old one in sight', async () => {
   const calls: Call[] = [];
   const ask = () => new Promise<string>((resolve, reject) => calls.push({ resolve, reject }));
   const { result, rerender } = renderHook(({ id }) => useAnswer(ask, [id]), { initialProps: { id: 1 } });
@@ -31,7 +31,7 @@ test('only the answer about what is shown counts; a reload keeps the old one in 
   expect(result.current).toMatchObject({ value: undefined, error: undefined, loading: true });
 });
 
-test('a change of `reloadOn` asks again, drops the answer under way and keeps the value in sight', async () => {
+test('a change of `reloadOn` loads again, drops the running request and keeps the value in sight', async () => {
   const calls: Call[] = [];
   const ask = () => new Promise<string>((resolve, reject) => calls.push({ resolve, reject }));
   const { result, rerender } = renderHook(({ reloadOn }) => useAnswer(ask, [], { reloadOn }), { initialProps: { reloadOn: 1 } });
@@ -46,7 +46,7 @@ test('a change of `reloadOn` asks again, drops the answer under way and keeps th
   expect(result.current).toMatchObject({ value: 'third', loading: false });
 });
 
-test('a request is overtaken by the next one and by the end of its component', () => {
+test('a request is replaced by the next one, and dropped when its component unmounts', () => {
   const { result, unmount } = renderHook(() => useNewest());
   const first = result.current.begin();
   const page = result.current.join();
@@ -57,7 +57,7 @@ test('a request is overtaken by the next one and by the end of its component', (
   expect(second()).toBe(false);
 });
 
-test('what a tab shows is asked for when it comes to the front, unless it is fresh and no change of it is known', async () => {
+test('what a tab shows is loaded when it comes to the front, unless it is fresh and no change of it is known', async () => {
   vi.useFakeTimers();
   let [inSight, asked] = [false, 0];
   const wrapper = ({ children }: { children: ReactNode }) => createElement(InSight, { value: inSight }, children);
@@ -105,7 +105,7 @@ test('what a tab shows is asked for when it comes to the front, unless it is fre
   expect(asked).toBe(5);
 });
 
-test('a slow answer shows although agents write all the time, and what they wrote since is asked for next', async () => {
+test('a slow answer is shown even if agents write all the time, and is followed by a request for what they wrote since', async () => {
   vi.useFakeTimers();
   let asked = 0;
   const ask = () => new Promise<number>(done => setTimeout(done, 2000, ++asked));
@@ -119,7 +119,7 @@ test('a slow answer shows although agents write all the time, and what they wrot
   expect([asked, result.current.value]).toEqual([4, 4]);
 });
 
-test('a view that comes back starts with the last answer about its record, changes it, and asks again', async () => {
+test('a view that is opened again starts with the last answer about its record, changes it, and loads again', async () => {
   const calls: Call[] = [];
   const ask = () => new Promise<string>((resolve, reject) => calls.push({ resolve, reject }));
   const show = (id: number) => renderHook(() => useAnswerInSight(ask, [id], { keptAs: 'task' }));
@@ -139,7 +139,7 @@ test('a view that comes back starts with the last answer about its record, chang
   expect(result.current).toMatchObject({ value: 'one, saved late, changed', error: 'Gone.', loading: false });
 });
 
-test('while the user ticks one row after the other, no list asks again, but what stands beside it does', async () => {
+test('while the user ticks one row after the other, no list is loaded again, but what is beside it is', async () => {
   vi.useFakeTimers();
   const asked = { list: 0, pane: 0 };
   renderHook(() => useAnswerInSight(() => Promise.resolve(++asked.list), [], { isAbout: () => true }));

@@ -40,7 +40,7 @@ test.each<[ApiResult, unknown, unknown]>([
   expect(await outcome(requestApiEnvelope({ path: '/', source: 'qd' }))).toEqual(whole);
 });
 
-test('projects come from both servers, and a project is asked for on its own', async () => {
+test('projects come from both servers, and a single project is loaded by itself', async () => {
   const switchers: Record<string, unknown> = {
     qd: { all: [{ uniqId: 'a' }, { uniqId: 'b' }], latest: null, recent: [{ uniqId: 'b' }] },
     v4: { id: 3, all: [{ uniqId: 'c' }], latest: { uniqId: 'c' } },
@@ -53,7 +53,7 @@ test('projects come from both servers, and a project is asked for on its own', a
   expect(api.mock.calls).toMatchObject([[{ query: { uniq_id: 'c' }, source: 'v4' }]]);
 });
 
-test('two who ask the same at the same time share the answer, but not one from before a write', async () => {
+test('two equal requests at the same time share the answer, but not one from before a write', async () => {
   const ask = () => requestApi({ method: 'GET', path: '/a', source: 'qd' });
   const answers: (() => void)[] = [];
   let version = 1;
@@ -77,7 +77,7 @@ test('a v4 production that is not connected has no projects, while one that fail
   await expect(fetchProjects('v4')).rejects.toThrow('Timed out.');
 });
 
-test('the number of a project comes from the list of all, which is read once, or from the project when it is newer', async () => {
+test('the number of a project comes from the list of all projects, which is read once, or from the project when it is newer', async () => {
   api.mockImplementation(({ path, query, source }) => {
     if (path !== '/projects/api/projects') return Promise.resolve(ok({ id: 9 }));
     if (source === 'v4') return Promise.resolve(ok({ projects: [{ id: 2, uniqId: 'v' }] }));
@@ -96,12 +96,12 @@ test.each<[string, () => Promise<unknown>, unknown, string]>([
   ['project', () => resolveProject('a', 'qd'), { name: 'A' }, 'The server\'s answer to /scrum/api/projects/resolve has no "id".'],
   ['agents', fetchAgentProfiles, { limits: {} }, 'The server sent no list of agents.'],
   ['task', () => fetchTaskDetail(4, 'qd'), { task: { id: 4 } }, 'The server\'s answer to /scrum/api/tasks/4/detail has no "id".'],
-])('an answer that is not understood does not pass for no %s', async (_, ask, answer, problem) => {
+])('an answer that cannot be read does not count as no %s', async (_, ask, answer, problem) => {
   api.mockResolvedValue(ok(answer));
   await expect(ask()).rejects.toThrow(problem);
 });
 
-test('a list that an answer leaves out is empty, and so is null in its place', async () => {
+test('a list that is missing or null in an answer is empty', async () => {
   api.mockResolvedValue(ok({ success: true, total: 0, items: null }));
   expect([await wikiNotices('qd'), await fetchSprints(1, 'qd')]).toEqual([[], []]);
   api.mockResolvedValue(ok({ success: true, data: { total: 0 } }));
@@ -111,7 +111,7 @@ test('a list that an answer leaves out is empty, and so is null in its place', a
   expect(await fetchProjects('qd')).toEqual({ projects: [], latest: null });
 });
 
-test('a project that could not be resolved is asked for again', async () => {
+test('a project that could not be looked up is looked up again', async () => {
   api.mockResolvedValueOnce(failed(500, null)).mockResolvedValue(ok({ success: true, data: { id: 5 } }));
   await expect(resolveProject('x', 'qd')).rejects.toThrow('Request failed (500)');
   expect(await resolveProject('x', 'qd')).toMatchObject({ id: 5 });

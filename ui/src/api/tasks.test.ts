@@ -41,14 +41,14 @@ test.each([
   );
 });
 
-test('a task is tagged with the server it came from', async () => {
+test('a task has the server that it came from', async () => {
   answer = { success: true, data: { id: 7, source: 'elsewhere' } };
   expect((await fetchTaskDetail(7, 'v4')).source).toBe('v4');
   expect((await fetchTaskDetail(7, 'qd')).source).toBe('qd');
   expect(taskKeyOf({ case_no: 4, project: { short_name: '' } })).toBe('#4');
 });
 
-test('screens hear of a comment once the server has taken it', async () => {
+test('screens learn of a comment once the server has saved it', async () => {
   answer = null;
   await expect(addTaskComment(7, 'Hello', 'v4')).rejects.toThrow();
   expect(dispatchEvent).not.toHaveBeenCalled();

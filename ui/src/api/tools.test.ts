@@ -5,7 +5,7 @@ import type { ToolCatalogue } from '#contract/tools.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { loadTools, useTools } from './tools.js';
 
-test('the tools are looked up once, after a failure once more, and whenever somebody wants them looked up again', async () => {
+test('the tools are looked up once, again after a failure, and whenever a new search is requested', async () => {
   const found = (id: string) => ({ shells: [{ id }] }) as ToolCatalogue;
   const tools = vi.fn<(refresh?: boolean) => Promise<ToolCatalogue>>();
   fakeQv({ 'tools:list': tools });

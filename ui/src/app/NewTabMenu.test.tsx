@@ -67,7 +67,7 @@ test('lists what is installed, each agent followed by its saved accounts', async
   expect(screen.getByRole('option', { name: '2 more agents supported' }).getAttribute('aria-disabled')).toBe('true');
 });
 
-test('finds entries by the words that are typed, the best first', async () => {
+test('finds entries by the words that are typed, the best one first', async () => {
   await act(async () => render(<NewTabMenu onDone={() => {}} />));
   const find = async (value: string) => {
     await act(async () => fireEvent.change(screen.getByRole('combobox'), { target: { value } }));
@@ -84,7 +84,7 @@ test('finds entries by the words that are typed, the best first', async () => {
   expect(await find('cdx')).toEqual(['CodexCodex Inc.', 'Codex (Work)Account', 'Codex (Home)Account']);
 });
 
-test('a terminal starts where the user works: beside the active one, else in the code of the project', async () => {
+test('a terminal starts where the user works: in the folder of the active one, or else in the code of the project', async () => {
   useWorkbench.getState().setProject({ uniqId: 'p1', name: 'Alpha', shortName: 'A', source: 'qd' });
   expect(await choose(/Codex \(Home\)/)).toEqual({
     title: 'Codex (Home)',
@@ -97,7 +97,7 @@ test('a terminal starts where the user works: beside the active one, else in the
   expect(launched).toHaveBeenCalledWith('orca', '/elsewhere');
 });
 
-test("while the project's code is on a disk that is not there, only a shell starts", async () => {
+test("while the project's code is on a disk that is not connected, only a shell starts", async () => {
   useWorkbench.getState().setProject({ uniqId: 'p1', name: 'Alpha', shortName: 'A', source: 'qd' });
   useWorkbench.getState().activateTab('home');
   folder = () => Promise.reject(new Error('Connect its disk.'));

@@ -17,7 +17,7 @@ test.each([
   ],
 ])('%j', (running, sentence) => expect(runningWorkSentence(running)).toBe(sentence));
 
-test('the card shows a ready update by itself, and the rest when it was asked for', async () => {
+test('the toast shows a ready update by itself, and the rest only when the user asked for it', async () => {
   let push!: (state: UpdateState) => void;
   let endInstall!: (problem?: Error) => void;
   const running = vi.fn(async () => ({ chats: 0, terminals: running.mock.calls.length, unfinished: 0 }));

@@ -5,7 +5,7 @@ import { fakeQv } from '../../../dev/fake-qv.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { closeForeignTabs } from './close-foreign-tabs.js';
 
-test('a change of server closes the tabs of its records, and leaves v4 and plain shells', async () => {
+test('a change of server closes the tabs of its records, and keeps those of v4 and plain shells', async () => {
   const startOn = (serverOrigin: string) => {
     fakeQv({ 'wb:info': () => ({ serverOrigin }) as WorkbenchInfo });
     return closeForeignTabs();

@@ -3,7 +3,7 @@ import { fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { Command, CommandInput, CommandItem, CommandList } from './command.js';
 
-test('the search box has a name and always tells which entry Enter takes', async () => {
+test('the search box has a name, and always names the entry that Enter takes', async () => {
   render(
     <Command label="Fruit">
       <CommandInput />

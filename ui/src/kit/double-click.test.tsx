@@ -8,7 +8,7 @@ import { SettingsRow, SettingsSection } from './settings-rows.js';
 
 afterEach(cleanup);
 
-test('a double click removes one row, not also the next one that has moved up', () => {
+test('a double click removes one row, and not the next one that has moved up', () => {
   const Agents = () => {
     const [names, setNames] = useState(['One', 'Two', 'Three']);
     return (
@@ -54,7 +54,7 @@ test('a double click in a menu that closes does not open the row below, but the 
   screen.getByText('Opened 1'); // by its second half, the button says something else
 });
 
-test('a double click that closes a panel opens no menu below, whose button answers a press elsewhere', () => {
+test("a double click that closes a panel opens no menu below it, but that menu's button works elsewhere", () => {
   const Panel = () => {
     const [isOpen, setOpen] = useState(true);
     return (
@@ -77,7 +77,7 @@ test('a double click that closes a panel opens no menu below, whose button answe
   screen.getByText('Hand over');
 });
 
-test('a double click ticks one item off, whether the next one takes its place or it can be taken back there', () => {
+test('a double click ticks one item off, whether the next one takes its place or a second click would undo it', () => {
   const clicks: string[] = [];
   const Items = ({ inTable = false }) => {
     const [done, setDone] = useState<string[]>([]);

@@ -15,7 +15,7 @@ test.for([
   { list: 'searched', movesOn: false },
   { list: 'searched', movesOn: true },
 ])(
-  'a select with a $list list takes the focus back after a choice, unless the user moves on ($movesOn)',
+  'a select with a $list list gets the focus back after a choice, unless the user moves on ($movesOn)',
   async ({ list, movesOn }) => {
     render(
       <>
@@ -39,7 +39,7 @@ test.for([
   },
 );
 
-test('a toast that was dismissed does not take the focus from what the user went on to', async () => {
+test('a dismissed toast does not take the focus from where the user has moved on', async () => {
   render(
     <>
       <input aria-label="Before" />

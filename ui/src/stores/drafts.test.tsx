@@ -40,7 +40,7 @@ function ProfileForm({ saved }: { saved: Profile }) {
   );
 }
 
-test('a form keeps what was changed, follows its record in all else, and says when both have changed the same', () => {
+test('a form keeps what was changed, follows its record in all other fields, and says when both have changed the same one', () => {
   const saved = { name: 'Reviewer', model: 'small' };
   render(<ProfileForm saved={saved} />);
   type('name', 'Critic');
@@ -59,7 +59,7 @@ test('a form keeps what was changed, follows its record in all else, and says wh
   expect(stored()).toEqual([]);
 });
 
-test('a deleted record takes its drafts along, and those of another server stay', () => {
+test('a deleted record loses its drafts, and those of the other server stay', () => {
   useDrafts.setState({
     drafts: Object.fromEntries(
       ['comment task qd 4', '+17 to-do task qd 4', 'comment task v4 4', 'comment task qd 14'].map(key => [
@@ -81,7 +81,7 @@ test('drafts that an earlier version of the app has stored are found again', () 
   expect(unsaved.map(({ value }) => value)).toEqual(['Call Ann']);
 });
 
-test('a very long text takes no other draft away', () => {
+test('a very long text removes no other draft', () => {
   const Field = ({ name }: { name: string }) => {
     const [text, setText] = useDraft(`note ${name}`, '');
     return <input aria-label={name} value={text} onChange={event => setText(event.target.value)} />;
@@ -104,7 +104,7 @@ function Comment({ save }: { save: (text: string) => Promise<unknown> }) {
 }
 const status = () => screen.getByRole('status').textContent;
 
-test('a saved text goes, and what was typed meanwhile stays, and is sent next when asked for', async () => {
+test('a saved text is removed; what was typed meanwhile stays, and can be sent next', async () => {
   const sent: string[] = [];
   const answers: (() => void)[] = [];
   const save = (text: string) => {
@@ -139,14 +139,14 @@ test.each([
   ['a lost answer', new ApiError("Can't reach the server.", 0), 'unsure'],
   ['a gateway that gave up', new ApiError('Request failed (504)', 504), 'unsure'],
   ['a handoff that got half-way', new Error(`Come back later. ${MAY_BE_DONE}`), 'unsure'],
-])('after %s the text stays, and says whether it may be there already', async (_, error, state) => {
+])('after %s the text stays, and says whether it may have been saved already', async (_, error, state) => {
   render(<Comment save={() => Promise.reject(error)} />);
   type('Comment', 'One');
   await act(async () => fireEvent.click(screen.getByText('Send')));
   expect([textIn('Comment'), status()]).toEqual(['One', state]);
 });
 
-test('a text that may have been saved goes on saying so after another try has not reached the server', async () => {
+test('a text that may have been saved still says so after another try has not reached the server', async () => {
   const errors = [new ApiError('No answer.', 0), new ApiError("Can't reach the server.", 0, true)];
   render(<Comment save={() => Promise.reject(errors.shift()!)} />);
   type('Comment', 'One');

@@ -9,7 +9,7 @@ test.each([
   ['a text that met an ended session', 401, 'New', ['New']],
   ['a text that was refused', 500, 'New', []],
   ['a choice', 0, undefined, []],
-])('%s is left to the next page as it should be', async (_, status, text, left) => {
+])('%s is left to the next page only if it should be', async (_, status, text, left) => {
   vi.useFakeTimers();
   fakeQv({ 'api:request': async () => ({ ok: false, status, data: null, error: 'Failed.' }) });
   const request = { method: 'PATCH', path: '/scrum/api/tasks/4/title', source: 'qd' } as const;
@@ -19,7 +19,7 @@ test.each([
   expect(takeLeftEdits().map(edit => edit.text)).toEqual(left);
 });
 
-test('what is entered in one field reaches the server in its order, also after a refusal', async () => {
+test('what is entered in one field reaches the server in order, even after a refusal', async () => {
   const answers: ((answer: ApiResult) => void)[] = [];
   const asked: unknown[] = [];
   fakeQv({

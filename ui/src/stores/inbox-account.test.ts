@@ -39,7 +39,7 @@ function signIn(email: string, serverOrigin?: string) {
   return open(email, serverOrigin);
 }
 
-test('each person has an inbox of their own, which waits until they come back', async () => {
+test('each person has their own inbox, which is kept until they come back', async () => {
   const ann = await signIn('ann@quorvel.test');
   ann.add('for Ann', 'task');
   qvStored['qv.inbox.tasks'] = '{"qd-4":{}}';
@@ -57,7 +57,7 @@ test('each person has an inbox of their own, which waits until they come back', 
   expect((await signIn('bo@quorvel.test')).titles()).toEqual(["Bo's agent", 'for Bo']);
 });
 
-test('what somebody has begun to write waits for them, and never shows before it is known who signed in', async () => {
+test('unsent texts are kept for the person who wrote them, and never shown before it is known who signed in', async () => {
   const ann = await signIn('ann@quorvel.test');
   ann.write("Ann's words");
 
@@ -84,7 +84,7 @@ test('what somebody has begun to write waits for them, and never shows before it
   expect((await signIn('bo@quorvel.test')).written()).toEqual([{ title: 'Half a task', priority: '2', sprint: '7' }]);
 });
 
-test('agents start by themselves only for the person who chose that', async () => {
+test('agents start by themselves only for the person who chose so', async () => {
   (await signIn('ann@quorvel.test')).pickUp();
   expect((await open(null)).pickup()).toBe('auto');
   qvStored['qv.signed-in-anew'] = '1';
@@ -93,7 +93,7 @@ test('agents start by themselves only for the person who chose that', async () =
   expect((await signIn('ann@quorvel.test')).pickup()).toBe('auto');
 });
 
-test('chats are for their owner alone, on whichever server they sign in', async () => {
+test('only their owner sees chats, on whichever server they sign in', async () => {
   const ann = await signIn('ann@quorvel.test');
   ann.ask('Secret of Ann');
 
@@ -111,7 +111,7 @@ test('chats are for their owner alone, on whichever server they sign in', async 
   expect((await signIn('bo@quorvel.test')).asked()).toEqual(['First of Bo']);
 });
 
-test('a new email without a new sign-in takes nothing away', async () => {
+test('a new email without a new sign-in removes nothing', async () => {
   const ann = await signIn('ann@old.test');
   ann.add('for Ann', 'task');
   ann.write("Ann's words");

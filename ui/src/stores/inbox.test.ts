@@ -16,7 +16,7 @@ async function load(stored = '') {
   return { inbox: useInbox.getState, unread: () => inboxUnreadCount(useInbox.getState()) };
 }
 
-test('an event that is told again changes its row and only asks for a second look when it says so', async () => {
+test('a repeated event changes its row, and marks it as unread only if it asks for that', async () => {
   const { inbox, unread } = await load();
   inbox().upsert(event('a', 1, { body: 'first', chatId: 'c' }));
   inbox().upsert(event('b', 2));
@@ -43,7 +43,7 @@ test('the 200 newest rows stay, also over a restart', async () => {
   expect(again.unread()).toBe(200);
 });
 
-test('what has left the full inbox stays away when there is room again', async () => {
+test('what was dropped from the full inbox does not come back when there is room again', async () => {
   const { inbox } = await load();
   const polled = Array.from({ length: 201 }, (_, i) => event(`e${i}`, i + 1));
   const poll = () => polled.forEach(one => inbox().upsert(one));
@@ -58,7 +58,7 @@ test('what has left the full inbox stays away when there is room again', async (
   expect(again.unread()).toBe(2);
 });
 
-test('what was archived stays away after any number of later events, also if it has no time of its own', async () => {
+test('what was archived stays away after any number of later events, even if it has no time of its own', async () => {
   const { inbox } = await load();
   const { firstToldAt } = await import('./inbox.js');
   const start = Date.now();
@@ -81,7 +81,7 @@ test.each(['{', '[]', '{"state":{"items":{}}}', '{"state":{"items":[null,7,{"id"
   },
 );
 
-test('a cleared row stays away when a poll tells it again, also after a restart, until something new happens', async () => {
+test('a cleared row stays away when a poll reports it again, even after a restart, until something new happens', async () => {
   const first = await load();
   first.inbox().upsert(event('a', 1));
   first.inbox().archive('a');

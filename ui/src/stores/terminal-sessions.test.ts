@@ -23,7 +23,7 @@ beforeEach(async () => {
 const ensure = (key = 'a') => registry.ensureTerminalSession(key, { toolId: 'bash' });
 const answer = (at: number) => starts[at]!.resolve({ id: at + 1, pid: at + 1, name: 'Bash', cwd: '/' });
 
-test('views of one key share one process, and the last of its output', async () => {
+test('views with the same key share one process and its last output', async () => {
   const both = [ensure(), ensure()];
   answer(0);
   const [one, other] = await Promise.all(both);
@@ -50,7 +50,7 @@ test('a failed start says why, and the next view starts again', async () => {
   expect(await second).toMatchObject({ ptyId: 2, error: null });
 });
 
-test('a program is silent once it has drawn nothing for five minutes, though its title may blink', async () => {
+test('a program counts as silent once it has drawn nothing for five minutes, even if its title blinks', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const started = ensure();
@@ -68,7 +68,7 @@ test('a program is silent once it has drawn nothing for five minutes, though its
   expect(registry.isTerminalSilent('a')).toBe(false);
 });
 
-test('a terminal that was closed while it started does not run on unseen', async () => {
+test('a terminal that is closed while it starts does not keep running', async () => {
   const closed = ensure();
   registry.killTerminalSession('a');
   const reopened = ensure();
@@ -78,7 +78,7 @@ test('a terminal that was closed while it started does not run on unseen', async
   expect(kill.mock.calls).toEqual([[1]]);
 });
 
-test('the end of an old view leaves the listener of the new one', async () => {
+test('closing an old view keeps the listener of the new one', async () => {
   const started = ensure();
   answer(0);
   await started;
@@ -90,7 +90,7 @@ test('the end of an old view leaves the listener of the new one', async () => {
   expect([old.mock.calls, next.mock.calls]).toMatchObject([[], [[{ data: 'hello' }]]]);
 });
 
-test('output is acknowledged once: when a view has parsed it, when the view has gone, and at once without one', async () => {
+test('output is acknowledged once: when a view has parsed it, when the view is closed, and at once without one', async () => {
   const started = ensure();
   answer(0);
   await started;
@@ -105,7 +105,7 @@ test('output is acknowledged once: when a view has parsed it, when the view has 
   expect(parsed.mock.calls.map(([, chars]) => chars)).toEqual([40_000, 50_000, 60_000]);
 });
 
-test('a replay begins with the modes that a program set in output that is long gone', async () => {
+test('a replay begins with the modes that a program has set in output that is no longer kept', async () => {
   const started = ensure();
   answer(0);
   const { buffer } = await started;

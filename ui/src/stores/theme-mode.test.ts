@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import { readStored } from './stored-values.js';
 
-test('the page follows the computer only in system mode, and every control shows the mode that one of them sets', async () => {
+test('the page follows the computer only in system mode, and every control shows the mode that was set in any of them', async () => {
   const setTheme = vi.fn(async (mode: string) => ({ dark: mode === 'dark' }));
   const { push } = fakeQv({ 'wb:set-theme': setTheme });
   const isDark = () => document.documentElement.classList.contains('dark');

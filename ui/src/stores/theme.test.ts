@@ -55,14 +55,14 @@ test('a theme file is read in its normal form', () => {
   });
 });
 
-test('colours with which nobody could see the text are left out, and no others', async () => {
+test('only colours that would make the text invisible are left out', async () => {
   const light = { accent: '#16a34a', foreground: '#222222' };
   const dark = { accent: '#16a34a', background: '#ffffff', foreground: '#f0f0f0' };
   const { getCustomTheme } = await load({ 'qv.theme.custom': JSON.stringify({ version: 1, light, dark, radius: 0.5 }) });
   expect(getCustomTheme()).toEqual({ version: 1, light, dark: { accent: '#16a34a' }, radius: 0.5 });
 });
 
-test('a theme writes only what it sets, and the empty one nothing', async () => {
+test('a theme sets only what it contains, and the empty one nothing', async () => {
   const { setCustomTheme, resetTheme } = await load();
   expect(styles()).toBeNull();
   setCustomTheme({ version: 1, light: {}, dark: {}, radius: 0.5 });
@@ -73,7 +73,7 @@ test('a theme writes only what it sets, and the empty one nothing', async () => 
   expect(styles()).toBeNull();
 });
 
-test('whatever the mode is called, colours for a dark background go with a dark background', async () => {
+test('whatever the mode is, a dark background gets the colours for dark backgrounds', async () => {
   const { setCustomTheme, resetTheme } = await load();
   const isDarkPaper = () => document.documentElement.classList.contains('dark-paper');
   setCustomTheme({ version: 1, light: { background: '#1e1e2e', foreground: '#eeeeee' }, dark: {} });
@@ -82,7 +82,7 @@ test('whatever the mode is called, colours for a dark background go with a dark 
   expect(isDarkPaper()).toBe(false);
 });
 
-test('the accent of the workspace fills in where none is chosen, on dark only if it can be seen', async () => {
+test('the accent of the workspace is used where none is chosen, on a dark background only if it is visible', async () => {
   const theme = await load({
     'qv.theme.workspace-accent': '#1E3A8A',
     'qv.theme.custom': '{"version":1,"light":{"border":"#eee"},"dark":{}}',

@@ -8,7 +8,7 @@ import { useWorkbench } from './workbench.js';
 
 const project = { uniqId: 'a', name: 'Alpha', shortName: 'A', source: 'qd' } as const;
 
-test('the project stays in sight when the lists of both servers come later than its own record', async () => {
+test('the project stays in sight when the lists of both servers arrive after its own record', async () => {
   const data = { success: true, data: { id: 11 } };
   fakeQv({ 'api:request': async () => ({ ok: true, status: 200, data }) });
   const { setProject, setProjects } = useWorkbench.getState();
@@ -24,7 +24,7 @@ test('the project stays in sight when the lists of both servers come later than 
   expect(seen).toContain(undefined);
 });
 
-test('a project that could not be read is read again when its server has listed it', async () => {
+test('a project that could not be loaded is loaded again when its server has listed it', async () => {
   let up = false;
   const api = async () => (up ? { ok: true, status: 200, data: { id: 12 } } : { ok: false, status: 0, error: 'Timed out.' });
   fakeQv({ 'api:request': api });
@@ -38,7 +38,7 @@ test('a project that could not be read is read again when its server has listed 
   expect(result.current).toMatchObject({ project: { id: 12 }, error: null });
 });
 
-test('a server that is silent holds back no project of the other, and takes none away', async () => {
+test('a server that does not answer delays no project of the other, and removes none', async () => {
   const v4Project = { ...project, uniqId: 'v', source: 'v4' } as const;
   const v4Trouble = (error: string): ApiResult => ({ ok: false, status: 0, error });
   let answerV4!: (answer: ApiResult) => void;
@@ -71,7 +71,7 @@ test('a server that is silent holds back no project of the other, and takes none
   expect(state(), 'the latest project takes the place of the one that is gone').toMatchObject({ project, unlisted: [] });
 });
 
-test('an empty answer is a failure, which takes no project away, while one without a list has none', async () => {
+test('an empty answer is a failure that removes no project, while one without a list means that there are none', async () => {
   useWorkbench.getState().setProject(project);
   const answer = (data: unknown) =>
     fakeQv({ 'api:request': async () => ({ ok: true, status: 200, data: { success: true, data } }) });

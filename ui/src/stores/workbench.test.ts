@@ -34,7 +34,7 @@ beforeEach(() => {
   });
 });
 
-test('the same view, task or wiki page has one tab, each terminal its own', async () => {
+test('each view, task or wiki page has one tab, and each terminal its own', async () => {
   const state = await load();
   const open = (kind: 'tasks' | 'task' | 'terminal', params?: object) => state().openTab({ kind, title: kind, params } as NewTab);
   expect([open('tasks'), open('tasks')]).toEqual(['tasks', 'tasks']);
@@ -44,7 +44,7 @@ test('the same view, task or wiki page has one tab, each terminal its own', asyn
   expect(state().tabs).toHaveLength(6);
 });
 
-test('closing a tab shows its left neighbour, and the last one to close leaves Home', async () => {
+test('closing a tab shows its left neighbour, and closing the last one opens Home', async () => {
   const state = await load();
   for (const kind of ['tasks', 'board', 'wiki', 'inbox'] as const) state().openTab({ kind });
   state().activateTab('board');
@@ -71,7 +71,7 @@ test('the active tab moves to the split only when another can take its place', a
   expect(state()).toMatchObject({ activeTabId: 'tasks', splitTabId: null });
 });
 
-test('closing a terminal ends the processes of all its panes and drops its checkpoints', async () => {
+test('closing a terminal ends the processes of all its panes and deletes its checkpoints', async () => {
   const state = await load();
   const { ensureTerminalSession } = await import('./terminal-sessions.js');
   const id = state().openTab({ id: 'terminal-5-1', kind: 'terminal', title: 'Bash', params: { cwd: '/code' } });
@@ -81,7 +81,7 @@ test('closing a terminal ends the processes of all its panes and drops its check
   expect(cleared).toEqual([[id, '/code']]);
 });
 
-test('a terminal comes back without the orders that it was started with', async () => {
+test('a terminal is restored without the instructions with which it was started', async () => {
   const state = await load();
   const orders = { prompt: 'Delete it', purpose: 'qa', autoApprove: 1, startHidden: 1, unasked: 1 } as const;
   const id = state().openTab({ kind: 'terminal', title: 'Codex', params: { toolId: 'codex', ...orders } });
@@ -93,7 +93,7 @@ test('a terminal comes back without the orders that it was started with', async 
   expect(next().tabs).toEqual([kept]);
 });
 
-test('the tab of an agent that started by itself and at which nobody has looked does not come back, and leaves no checkpoints', async () => {
+test('the tab of an agent that started by itself and that nobody has looked at is not restored, and its checkpoints are deleted', async () => {
   const run = (id: string, unseenRun?: string) => ({ id, kind: 'terminal', title: id, params: { cwd: '/code', unseenRun } });
   const state = await load({ state: { tabs: [run('seen'), run('unseen', 'qa')], activeTabId: 'seen' } });
   expect(state().tabs).toMatchObject([{ id: 'seen' }]);
@@ -113,7 +113,7 @@ test.each([
   expect(state()).toMatchObject({ tabs: [{ id: 'home' }], activeTabId: 'home', splitTabId: null, project: null });
 });
 
-test('only the stored tabs and the project that are bad are dropped, and a screen gets its present title', async () => {
+test('only invalid tabs and projects are dropped, and a screen gets its present title', async () => {
   const task = { id: 'task-4', kind: 'task', title: 'A' };
   const board = { id: 'agents', kind: 'agents', title: 'Agents' };
   const tabs = [null, board, { id: 'x', kind: 'constructor', title: 'X' }, { ...task, params: { taskId: '4' } }];
@@ -125,7 +125,7 @@ test('only the stored tabs and the project that are bad are dropped, and a scree
   });
 });
 
-test('a project goes only when its own server has sent a list without it', async () => {
+test('a project is removed only when its own server has sent a list without it', async () => {
   const state = await load({
     state: { tabs: [{ id: 'home', kind: 'home', title: 'Home' }], activeTabId: 'home', project: project('p', 'v4') },
   });
@@ -141,7 +141,7 @@ test('a project goes only when its own server has sent a list without it', async
   expect(state()).toMatchObject({ project: null, projects: [{ uniqId: 'a' }] });
 });
 
-test('a task or a session to resume opens the details pane; taking it away leaves the pane as it is', async () => {
+test('a task or a session to resume opens the details pane; removing it leaves the pane as it is', async () => {
   const state = await load();
   state().toggleRight();
   state().setQuickTask(null);
@@ -152,7 +152,7 @@ test('a task or a session to resume opens the details pane; taking it away leave
   expect(state()).toMatchObject({ rightCollapsed: false, quickTask: null });
 });
 
-test('a session goes on in the program that the details pane has started for it, and shows its last screen once that has ended', async () => {
+test('a session continues in the program that the details pane has started for it, and shows its last screen once that has ended', async () => {
   const state = await load();
   const { ensureTerminalSession, hasTerminalSession } = await import('./terminal-sessions.js');
   const tool = { toolId: 'claude', cli: 'claude-code' };

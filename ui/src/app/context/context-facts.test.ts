@@ -10,7 +10,7 @@ test('a session says how long it was active and how many tokens it took', () => 
   expect([0, 999, 1000, 1500, 1e6].map(formatSessionTokens)).toEqual(['-', '999', '1.0k', '1.5k', '1000.0k']);
 });
 
-test('a lane that only a card names is counted after the others', () => {
+test('a lane that only a card names comes after the others', () => {
   const cards = ['done', 'paused', 'done'].map(lane => ({ lane, task: {}, sessions: [] }));
   const snapshot = { lanes: ['working', 'done'], cards } as unknown as Parameters<typeof countLanes>[0];
   expect(countLanes(snapshot)).toEqual([
@@ -20,7 +20,7 @@ test('a lane that only a card names is counted after the others', () => {
   ]);
 });
 
-test('the subtasks tell the progress of a task whose checklist is empty', () => {
+test("if a task's checklist is empty, its progress is that of its subtasks", () => {
   const task = readTaskDetail({ subtasks: [{ legend: 3 }, { legend: 1 }, { legend: 3 }] });
   const checklist = readChecklist({ enabled: true, total: 4, done: 1 });
   expect(taskProgress(task)).toEqual({ label: 'Subtasks', done: 2, total: 3 });

@@ -25,7 +25,7 @@ const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
 const alpha = { uniqId: 'alpha', name: 'Alpha', shortName: 'ALP', source: 'qd' } as const;
 
-test('tasks are searched in a pause of the typing, and only the last answer counts', async () => {
+test('tasks are searched once the user stops typing, and only the last answer counts', async () => {
   const { result, rerender } = renderHook(({ query }) => useTaskSearch(alpha, query), { initialProps: { query: 'l' } });
   expect(result.current).toEqual({ hits: [], searching: false });
   for (const query of ['lo', 'log', 'logi']) {

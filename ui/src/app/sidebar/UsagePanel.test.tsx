@@ -46,7 +46,7 @@ test.each([
   expect(usageSummary(login(of))).toBe(text);
 });
 
-test('shows each login with its limits, keeps them when a later look fails, and remembers the density', async () => {
+test('shows each login with its limits, keeps them when a later request fails, and remembers the density', async () => {
   const answers: (() => Promise<ProviderUsage>)[] = [];
   fakeQv({
     'usage:providers': () => answers.shift()!(),

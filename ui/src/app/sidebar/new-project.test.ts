@@ -44,7 +44,7 @@ test('a new project becomes the current one, even if its server does not list it
   expect(useWorkbench.getState().project?.uniqId).toBe('new');
 });
 
-test('a new project stays when a list that was asked for earlier arrives', async () => {
+test('a new project stays when an older list arrives', async () => {
   const alpha = { uniqId: 'a', name: 'Alpha', shortName: 'A', source: 'qd' } as const;
   const created = { uniqId: 'new', name: 'New', shortName: 'N' };
   let answerFirst!: () => void;

@@ -115,7 +115,7 @@ test.each<[string, World, Partial<AgentLaunchOptions>]>([
   ['It is gone.', { handlers: { 'taskgit:ensure-worktree': () => ({ path: '/gone', branch: 'fix' }) } }, {}],
   ["Could not load the agents' instructions: Timed out.", { profiles: null }, {}],
   [AGENT_UNAVAILABLE, { profiles: [{ ...profile, is_active: false }] }, {}],
-])('nothing is recorded and nothing opens: %s', async (error, world, options) => {
+])('nothing is recorded and no tab opens: %s', async (error, world, options) => {
   expect(await launch(options, world)).toEqual({ recorded: [], params: undefined, error });
 });
 
@@ -164,7 +164,7 @@ test.each([
   expect(params).not.toHaveProperty('unasked');
 });
 
-test('a blank model means the default, and a tool without prompts finds its brief on the clipboard', async () => {
+test('a blank model means the default, and a tool that takes no prompt gets its brief through the clipboard', async () => {
   const copy = vi.spyOn(navigator.clipboard, 'writeText');
   const { recorded, params } = await launch({ model: ' ', extra: ' Hurry ' }, { profiles: [{ ...profile, cli: 'aider' }] });
   expect(recorded).toEqual([
@@ -178,7 +178,7 @@ test('a blank model means the default, and a tool without prompts finds its brie
   expect(toast.getHistory().at(-1)).toMatchObject({ title: expect.stringMatching(/^Dev .* Copy the brief/) as string });
 });
 
-test('the clipboard is left alone by a start that nobody asked for, and by one without a profile', async () => {
+test('a start that nobody asked for leaves the clipboard alone, and so does one without a profile', async () => {
   const copy = vi.spyOn(navigator.clipboard, 'writeText').mockClear();
   await launch({ asked: false }, { profiles: [{ ...profile, name: 'Aider', cli: 'aider', is_builtin: true }] });
   expect(toast.getHistory().at(-1)).toMatchObject({ title: expect.stringMatching(/^Aider .* Copy the brief/) as string });
@@ -187,7 +187,7 @@ test('the clipboard is left alone by a start that nobody asked for, and by one w
   expect(copy).not.toHaveBeenCalled();
 });
 
-test("an agent tool starts with its profile's instructions, and without them only where the server says that there are none", async () => {
+test("an agent tool starts with its profile's instructions, and without them only if the server says that there are none", async () => {
   const tool = { id: 'claude', name: 'Claude Code' };
   const start = (source: Source, profiles: object[] | null) =>
     after(() => startAgentOnTask(tool, { id: 40, source }), { profiles });
@@ -211,13 +211,13 @@ test("an agent tool starts with its profile's instructions, and without them onl
   expect(params).toMatchObject({ cwd: '/worktrees/ALP-4', prompt: 'Address these notes.' });
 });
 
-test('the agent that the user has chosen by name starts, whoever has the task by now', async () => {
+test('the agent that the user has chosen by name starts, even if the task has another one by now', async () => {
   const start = () => startProfileOnTask(1, { id: 40, source: 'qd' });
   const { recorded } = await after(start, { profiles: [{ ...profile, id: 2 }, profile], assigned: { id: 2 } });
   expect(recorded).toMatchObject([{ agent_profile_id: 1 }]);
 });
 
-test("a task's status follows its agent, unless somebody has set it while the agent's folder was made", async () => {
+test("a task's status follows its agent, unless somebody has set it while the agent's folder was created", async () => {
   const statuses = [1, 2, 3].map(id => ({ id, status_master_id: id }));
   async function statusAfterStart(setMeanwhile: number): Promise<number> {
     let status = 1;
@@ -238,7 +238,7 @@ test("a task's status follows its agent, unless somebody has set it while the ag
   expect([await statusAfterStart(1), await statusAfterStart(3)]).toEqual([2, 3]);
 });
 
-test("an agent on a merged task hears that it is not on the task's branch, and so does its user", async () => {
+test("an agent on a merged task is told that it is not on the task's branch, and so is its user", async () => {
   const info = vi.spyOn(toast, 'info');
   const handlers: Partial<AllHandlers> = { 'taskgit:ensure-worktree': () => ({ path: '/shop', branch: 'main', merged: true }) };
   const { params } = await launch({ purpose: 'fix' }, { handlers });
@@ -250,7 +250,7 @@ test("an agent on a merged task hears that it is not on the task's branch, and s
   expect((await launch({ purpose: 'fix' })).params!.prompt).not.toContain('is merged');
 });
 
-test('a thread is grouped by local day, and a spin-off stands in it only until it has a session', () => {
+test('a thread is grouped by local day, and lists a spin-off only until it has a session', () => {
   const at = (day: number, hour: number, minute = 0) => new Date(2026, 4, day, hour, minute).toISOString();
   const sessions = [
     { id: 1, started_at: at(9, 23) },

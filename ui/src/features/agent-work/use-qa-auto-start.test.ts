@@ -53,7 +53,7 @@ const tabsOf = (taskId: number) =>
     .tabs.flatMap(({ id, params }) => (params && 'taskId' in params && params.taskId === taskId ? [id] : []));
 const draw = (id: string, cols: number) => ensureTerminalSession(id, { toolId: 'claude', cols } as TerminalRequest);
 
-test('each failed start of a QA agent is told once, in one notice for its task, which stays until a start succeeds', async () => {
+test('the failed starts of a QA agent are each reported once, in one notice for its task, which stays until a start succeeds', async () => {
   const { given, reports, ask } = mount();
   async function startFor(taskId: number, sha?: string) {
     const told = reports.length;
@@ -86,7 +86,7 @@ test('each failed start of a QA agent is told once, in one notice for its task, 
   expect(failures().map(({ title }) => title)).toEqual(['QA for ALP-5 not started: The disk is full.']);
 });
 
-test('a commit waits while an agent tests the one before, and the tabs of agents that have finished unseen close', async () => {
+test('a commit waits while an agent tests the one before, and the tabs of agents that have finished are closed if nobody has looked at them', async () => {
   const { given, reports, ask } = mount();
   const { updateTabParams } = useWorkbench.getState();
   async function push(taskId: number, sha: string): Promise<string> {
@@ -117,7 +117,7 @@ test('a commit waits while an agent tests the one before, and the tabs of agents
   expect(await push(14, 'a'), 'an agent that the user has started tests, too').toBe(byHand);
 });
 
-test('a push to one task ends the agent of another only after half an hour of silence, as its tests may run that long', async () => {
+test('a push to one task ends the agent of another only after half an hour without output, as its tests may run that long', async () => {
   const { ask } = mount();
   const isOpenAfterPush = async (taskId: number, silence: number) => {
     await vi.advanceTimersByTimeAsync(silence);
@@ -132,7 +132,7 @@ test('a push to one task ends the agent of another only after half an hour of si
   expect(await isOpenAfterPush(23, 60_000)).toBe(false);
 });
 
-test('four agents start in a quarter of an hour, however many pull requests wait, and the others with the next checks', async () => {
+test('four agents start within a quarter of an hour, however many pull requests wait, and the others with the next checks', async () => {
   const { given, reports, ask } = mount();
   const waiting = [31, 32, 33, 34, 35, 36, 37, 38, 39];
   async function check() {

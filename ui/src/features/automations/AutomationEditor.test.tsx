@@ -10,7 +10,7 @@ import { useWorkbench } from '../../stores/workbench.js';
 import { newAutomationDraft } from './automation-draft.js';
 import { AutomationEditor } from './AutomationEditor.js';
 
-test('an automation is saved with the server of its project, in whichever one it was begun, and only with an installed agent', async () => {
+test('an automation is saved with the server of its project, whichever project is current, and only with an installed agent', async () => {
   const tool = (id: string, installed: boolean) => ({ id, name: id, installed }) as AgentTool;
   const saved: AutomationDraft[] = [];
   fakeQv({

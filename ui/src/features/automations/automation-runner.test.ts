@@ -81,7 +81,7 @@ test('runs in one folder each get a session of their own, and a run without its 
   expect(reports).toEqual({ r1: { sessionUuid: 's1' }, r2: { sessionUuid: 's2' }, r4: { status: 'closed' } });
 });
 
-test('without a session, a silent terminal ends the run', async () => {
+test('without a session, a terminal without output ends the run', async () => {
   const { reports } = await mount([run('r1')]);
   void ensureTerminalSession('home', { toolId: 'cursor' } as TerminalRequest);
   await vi.advanceTimersByTimeAsync(299_000);
@@ -90,7 +90,7 @@ test('without a session, a silent terminal ends the run', async () => {
   expect(reports).toEqual({ r1: { status: 'finished', note: 'Done, or stopped at a question.' } });
 });
 
-test('only a run by hand takes the front', async () => {
+test('only a run that the user has started comes to the front', async () => {
   const { push, reports } = await mount([]);
   const fire = (trigger: AutomationRun['trigger']) =>
     push('automations:fire', {

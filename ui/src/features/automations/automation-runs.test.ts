@@ -34,14 +34,14 @@ test('a run belongs to the first session of its tool and folder from its start o
   expect(matchRunSession({ ...run, sessionUuid: 'gone' }, near)).toBeUndefined();
 });
 
-test('a session goes on under its title, its model or a plain name, and as a fork while it runs elsewhere', () => {
+test('a session is continued under its title, its model or a general name, and as a fork while it runs elsewhere', () => {
   expect(liveResumeTarget(session({ resumeId: null }))).toBeNull();
   expect(liveResumeTarget(session({ cli: 'opencode' }))).toBeNull();
   expect(liveResumeTarget(session({}))).toMatchObject({ toolId: 'claude', title: 'Agent session', fork: false });
   expect(liveResumeTarget(session({ model: 'opus', status: 'working' }))).toMatchObject({ title: 'Opus 5.5', fork: true });
 });
 
-test("a run whose agent rests in its tab leads there, as a second program in its session would not see the first one's work", async () => {
+test("a run whose agent is idle in its tab opens that tab, as a second program in its session would not see the first one's work", async () => {
   const resting = { ...session({ pid: 10, status: 'idle' }), root: null, repo: null };
   fakeQv({
     'term:create': () => ({ id: 1, pid: 10, name: 'Claude Code', cwd: '/code' }),

@@ -25,14 +25,14 @@ test.each([
   expect(columns.filter(column => column.offersMore).map(column => column.status.name)).toEqual(places);
 });
 
-test('a card lies at the top of the column of its status and in no other, and stays away when it is not on the board', () => {
+test('a card is at the top of the column of its status and in no other, and is not added when the board does not have it', () => {
   const page = board({ New: [card(1), card(2)], Doing: [card(3)] });
   expect(ids(placeTask(page, inStatus(card(2), doing)))).toEqual({ New: [1], Doing: [2, 3] });
   expect(placeTask(page, inStatus(card(9), doing))).toBe(page);
   expect(placeTask(page, inStatus(card(1), status(9, 'Gone', 1)))).toBe(page);
 });
 
-test('further tasks are added once, though the server repeats some that have moved since', () => {
+test('more tasks are added once, even if the server repeats some that have moved since', () => {
   const more = { ...board({ New: [card(2), card(3), card(4)] }, { todo: false }), offsets: { todo: 4 } };
   const page = addTasks(board({ New: [card(1), card(2)], Doing: [card(3)] }, { todo: true }), more);
   expect([ids(page), page.offsets, page.hasMore]).toEqual([

@@ -98,14 +98,14 @@ test.each<[string, TaskLocalAnswer, string[], Partial<BranchGithubState>?]>([
   ['Merged', stateWith(), ['Terminal', 'Changes', 'Commit'], { pr: merged }],
   ['Merged', stateWith(), ['Terminal', 'Changes', 'Commit', 'Create pull request'], { pr: merged, isOutgrown: true }],
   ['Closed', stateWith(), ['Terminal', 'Changes', 'Commit', 'Create pull request'], { pr: { ...pr, state: 'CLOSED' } }],
-])('where it says "%s", only what can be done is offered', async (text, state, offered, change) => {
+])('where it says "%s", only possible actions are offered', async (text, state, offered, change) => {
   show({ 'taskgit:local-state': () => state, 'taskgit:github-state': () => ({ ...github, ...change }) });
   await screen.findByText(text, { exact: false });
   const usable = screen.getAllByRole<HTMLButtonElement>('button').filter(button => !button.disabled);
   expect(usable.map(button => button.textContent).filter(Boolean)).toEqual(offered);
 });
 
-test("one task's late answer never shows for the next", async () => {
+test('a late answer for one task is never shown for the next', async () => {
   const waiting: ((state: TaskLocalAnswer) => void)[] = [];
   const { rerender } = show({ 'taskgit:local-state': () => new Promise(resolve => waiting.push(resolve)) });
   rerender(<TaskGitSection task={taskOf(5)} />);
@@ -115,7 +115,7 @@ test("one task's late answer never shows for the next", async () => {
   screen.getByText('No branch for this task yet.');
 });
 
-test('a task that was shown before starts with the loading state', async () => {
+test('a task that was shown before starts in the loading state', async () => {
   show({ 'taskgit:local-state': () => stateWith() });
   await screen.findByText('WEB-4');
   cleanup();
@@ -123,7 +123,7 @@ test('a task that was shown before starts with the loading state', async () => {
   expect(screen.queryByText('WEB-4')).toBeNull();
 });
 
-test('a failed push stays readable when an earlier reload ends after it', async () => {
+test('the error of a failed push stays when an earlier reload ends after it', async () => {
   const waiting: (() => void)[] = [];
   const state = vi.fn<AllHandlers['taskgit:local-state']>(() => stateWith({ branch: { ...branch, remote: false } }));
   const push = () => Promise.reject(new Error('Refused.'));
@@ -138,7 +138,7 @@ test('a failed push stays readable when an earlier reload ends after it', async 
   screen.getByText('Refused.');
 });
 
-test('what was done elsewhere shows after a failed push and after a Refresh, and a return to the window reads nothing', async () => {
+test('changes made elsewhere are shown after a failed push and after a Refresh, and coming back to the window loads nothing', async () => {
   let answer: BranchGithubState = { ...github, pr };
   let behind = 0;
   const read = vi.fn<AllHandlers['taskgit:local-state']>(() => stateWith({ branch: { ...branch, ahead: 1, behind } }));
@@ -157,7 +157,7 @@ test('what was done elsewhere shows after a failed push and after a Refresh, and
   expect(screen.queryByText('Refused.')).toBeNull();
 });
 
-test('what an agent did to the branch shows when the tab comes to the front again', async () => {
+test('what an agent did to the branch is shown when the tab comes to the front again', async () => {
   let changed = 0;
   const { rerender } = show({ 'taskgit:local-state': () => stateWith({ branch: { ...branch, changed } }) });
   await screen.findByText('WEB-4');
@@ -168,7 +168,7 @@ test('what an agent did to the branch shows when the tab comes to the front agai
   await screen.findByText('2 uncommitted');
 });
 
-test('the branch name that was typed is still there after Cancel', async () => {
+test('a typed branch name is still there after Cancel', async () => {
   show({ 'taskgit:local-state': () => stateWith({ branch: null }) });
   await click('Create branch');
   fireEvent.change(screen.getByLabelText('Branch name'), { target: { value: 'mine' } });
@@ -177,7 +177,7 @@ test('the branch name that was typed is still there after Cancel', async () => {
   screen.getByDisplayValue('mine');
 });
 
-test('what is done in one section of a task shows in the other', async () => {
+test('changes made in one section of a task are shown in the other', async () => {
   let remote = false;
   const push = () => {
     remote = true;
@@ -190,7 +190,7 @@ test('what is done in one section of a task shows in the other', async () => {
   await waitFor(() => expect(screen.queryAllByText('local only')).toEqual([]));
 });
 
-test('while GitHub does not answer, the branch shows and can be pushed, and no pull request is offered', async () => {
+test('while GitHub does not answer, the branch is shown and can be pushed, and no pull request is offered', async () => {
   let remote = false;
   const push = () => {
     remote = true;
@@ -222,7 +222,7 @@ test('a new pull request links to the task on its own server', async () => {
   await screen.findByDisplayValue('https://v4/view/task/u4', { exact: false });
 });
 
-test('a merge takes what the pull request had when its dialog was opened, and a refusal shows what is new', async () => {
+test('a merge includes the pull request as it was when the dialog opened, and a refusal shows what is new', async () => {
   const merge = vi.fn<AllHandlers['taskgit:merge']>(() => Promise.reject(new Error(NEW_COMMITS)));
   let answer: BranchGithubState = { ...github, pr: { ...pr, headSha: 'seen' } };
   const state = stateWith({ branch: { ...branch, ahead: 1 } });
@@ -239,7 +239,7 @@ test('a merge takes what the pull request had when its dialog was opened, and a 
   await waitFor(() => expect(merge.mock.calls.map(([, { headSha }]) => headSha)).toEqual(['seen', 'seen']));
 });
 
-test('a merge that GitHub has only queued is not called merged, and none of the sections offers it while GitHub is asked', async () => {
+test('a merge that GitHub has only queued is not shown as merged, and no section offers it while GitHub is being asked', async () => {
   const [success, info] = [vi.spyOn(toast, 'success'), vi.spyOn(toast, 'info')];
   const merge = vi.fn(() => pr);
   show({
@@ -256,7 +256,7 @@ test('a merge that GitHub has only queued is not called merged, and none of the 
   await waitFor(() => expect(screen.queryAllByRole('button', { name: 'Merge' })).toEqual([]));
 });
 
-test("a failing check's follow-up task is not offered again, whoever has made it, until it is closed or gone", async () => {
+test('the follow-up task of a failing check is not offered again until that task is closed or deleted, whoever created it', async () => {
   const check = (name: string) => ({ name, workflow: null, state: 'FAILURE', bucket: 'fail' as const, link: null });
   const failing = { ...pr, checks: { ...checks, failed: 2 } };
   const followUp = (name: string, id: number, legend: number) => ({
@@ -289,7 +289,7 @@ test("a failing check's follow-up task is not offered again, whoever has made it
   }
 });
 
-test('the checks stay while newer ones are read, and do not change under a pointer that moves', async () => {
+test('the checks stay while newer ones are loaded, and do not change while the pointer moves over them', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
@@ -422,7 +422,7 @@ test('while a commit outlasts its dialog, none opens that would list its files',
   await screen.findByRole('dialog');
 });
 
-test('the comparison that was asked for shows, even if it is empty', async () => {
+test('the requested comparison is shown, even if it is empty', async () => {
   const diff: AllHandlers['taskgit:diff'] = (_project, _task, mode) => ({
     mode: mode as DiffMode,
     files: mode === 'branch' ? [{ path: 'a.ts' } as ChangedFile] : [],

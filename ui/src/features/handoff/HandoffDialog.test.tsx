@@ -37,7 +37,7 @@ function openPeople(): HTMLElement {
   return people;
 }
 
-test('after a failure, the people are asked for again when their list opens', async () => {
+test('after a failure, the people are loaded again when their list opens', async () => {
   isDown = true;
   const people = openPeople();
   await screen.findByText('Come back later.');
@@ -47,7 +47,7 @@ test('after a failure, the people are asked for again when their list opens', as
   await screen.findByRole('option', { name: 'Ann Lee' });
 });
 
-test('Enter chooses whom the typed name means, also before the server has answered', async () => {
+test('Enter chooses the person whose name was typed, even before the server has answered', async () => {
   const people = openPeople();
   await screen.findByRole('option', { name: 'Ann Lee' });
   const search = screen.getByPlaceholderText('Search by name');

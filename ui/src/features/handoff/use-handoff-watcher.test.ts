@@ -119,7 +119,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('handoffs from before the first run become rows and start nothing, also when the first poll fails', async () => {
+test('handoffs from before the first run become rows and start nothing, even when the first poll fails', async () => {
   handOver('ready_for_qa');
   offline = true;
   await pass(0);
@@ -136,7 +136,7 @@ test('handoffs from before the first run become rows and start nothing, also whe
   expect([notified, spinoffs]).toEqual([[], []]);
 });
 
-test('the old handoffs of a server that answers later than the other are not announced as new', async () => {
+test('old handoffs of a server that answers later than the other are not announced as new', async () => {
   handOver('needs_review');
   v4Error = 'Timed out.';
   await pass(60_000);
@@ -152,7 +152,7 @@ test.each<['ask' | 'auto' | 'off', HandoffState, object[], string[]]>([
   ['auto', 'ready_to_deploy', [], ['Start agent']],
   ['ask', 'needs_review', [], ['Start agent']],
   ['off', 'needs_review', [], []],
-])('with pick-up %s, a new handoff in %s is dealt with once, also across a restart', async (pickup, state, started, offered) => {
+])('with pick-up %s, a new handoff in %s is handled once, even across a restart', async (pickup, state, started, offered) => {
   useHandoffSettings.setState({ pickup });
   await pass(0);
   handOver(state);
@@ -209,7 +209,7 @@ test.each([
   expect(useInbox.getState().items[0]!.read).toBe(true);
 });
 
-test('no agent starts on what is done on the server; its row stays as it is until one is asked for', async () => {
+test('no agent starts for work that is done on the server; its row stays as it is until an agent is requested', async () => {
   useHandoffSettings.setState({ pickup: 'ask' });
   await pass(0);
   handOver('ready_for_qa');
@@ -223,7 +223,7 @@ test('no agent starts on what is done on the server; its row stays as it is unti
   expect([row(1), row(2)]).toMatchObject([{ read: true }, { read: false, attention: true }]);
 });
 
-test('no agent starts by itself on a handoff that is taken back while its folder is made', async () => {
+test('no agent starts by itself on a handoff that is withdrawn while its folder is created', async () => {
   await pass(0);
   handOver('needs_review');
   vi.spyOn(window.qv.taskGit, 'ensureWorktree').mockImplementation(async () => {
@@ -234,7 +234,7 @@ test('no agent starts by itself on a handoff that is taken back while its folder
   expect(spinoffs).toEqual([]);
 });
 
-test('the offer to start an agent goes once the handoff is picked up from the inbox', async () => {
+test('the offer to start an agent disappears once the handoff is picked up from the inbox', async () => {
   useHandoffSettings.setState({ pickup: 'ask' });
   await pass(0);
   handOver('ready_for_qa');
@@ -247,7 +247,7 @@ test('the offer to start an agent goes once the handoff is picked up from the in
 test.each<[string, () => void]>([
   ['This branch changes .mcp.json.', () => (unread = 'This branch changes .mcp.json.')],
   ['Automatic QA tests each new commit', () => ([qaAgents, isQaAutomatic] = [{ 4: { id: 2 } }, true])],
-])('whoever starts an agent on a handoff first hears what speaks against it: %s', async (reason, prepare) => {
+])('before an agent starts on a handoff, the user is told what speaks against it: %s', async (reason, prepare) => {
   useHandoffSettings.setState({ pickup: 'ask' });
   await pass(0);
   handOver('ready_for_qa');
@@ -263,7 +263,7 @@ test.each<[string, () => void]>([
   expect(spinoffs).toHaveLength(1);
 });
 
-test("a handoff's start and the task's own hold back each other, and handoffs do not", async () => {
+test("the agent of a handoff and the task's own keep each other from starting, and handoffs do not", async () => {
   useHandoffSettings.setState({ pickup: 'ask' });
   await pass(0);
   for (const state of ['needs_review', 'ready_for_qa'] as const) handOver(state);
@@ -278,7 +278,7 @@ test("a handoff's start and the task's own hold back each other, and handoffs do
   expect([await startedBy(own, first!), await startedBy(first!, own), await startedBy(first!, second!)]).toEqual([1, 1, 2]);
 });
 
-test('a handoff that comes while another agent is on its way to its task is offered, as none would start on it later', async () => {
+test('a handoff that comes while another agent is about to start on its task is offered, as none would start on it later', async () => {
   await pass(0);
   handOver('needs_review');
   let end = () => {};
@@ -294,7 +294,7 @@ test('a handoff that comes while another agent is on its way to its task is offe
   expect(spinoffs).toHaveLength(1);
 });
 
-test('an agent that was asked to pick up a handoff takes no other tab from its user, to which they went at once', async () => {
+test('an agent that was asked to pick up a handoff does not replace the tab to which the user has switched', async () => {
   useHandoffSettings.setState({ pickup: 'ask' });
   await pass(0);
   handOver('ready_for_qa');
@@ -306,7 +306,7 @@ test('an agent that was asked to pick up a handoff takes no other tab from its u
   expect(useWorkbench.getState().activeTabId).toBe(elsewhereId);
 });
 
-test('an open handoff is announced once, however many others have come and gone since', async () => {
+test('an open handoff is announced once, however many others there have been since', async () => {
   useHandoffSettings.setState({ pickup: 'off' });
   await pass(0);
   handOver('needs_review');
@@ -318,7 +318,7 @@ test('an open handoff is announced once, however many others have come and gone 
   expect(notified).toHaveLength(501);
 });
 
-test('handoffs in a project such as "QA 2", which earlier versions did not recognise, are no news after the update', async () => {
+test('handoffs in a project such as "QA 2", which earlier versions did not recognise, are not announced after the update', async () => {
   stop();
   qvStored['qv.handoff.seen'] = '["qd-77"]';
   for (const key of ['QA 2-4', 'QA 2-5', 'QA 2-6']) handOver('needs_review', key);
@@ -330,7 +330,7 @@ test('handoffs in a project such as "QA 2", which earlier versions did not recog
   expect([notified.length, spinoffs.length]).toEqual([1, 1]);
 });
 
-test('a handoff that was cleared from the archive stays away', async () => {
+test('a handoff that was deleted from the archive does not come back', async () => {
   handOver('ready_for_qa');
   await pass(0);
   const { archive, clearArchived } = useInbox.getState();
@@ -340,7 +340,7 @@ test('a handoff that was cleared from the archive stays away', async () => {
   expect(useInbox.getState().items).toEqual([]);
 });
 
-test('a handoff whose agent could not start by itself stays unread, and the reason in sight', async () => {
+test('a handoff whose agent could not start by itself stays unread, and shows the reason', async () => {
   await pass(0);
   vi.spyOn(window.qv.taskGit, 'ensureWorktree').mockRejectedValue(new Error('The disk is full.'));
   handOver('ready_for_qa');
@@ -371,7 +371,7 @@ test.each<[string, HandoffState, () => void, number]>([
   expect(useInbox.getState().items[0]!.read).toBe(started === 1);
 });
 
-test('a task of the QA agent that comes back for changes goes to an agent that develops', async () => {
+test('a task of the QA agent that comes back for changes is given to an agent that develops', async () => {
   assigned = { id: 2 };
   await pass(0);
   handOver('changes_requested');
@@ -379,7 +379,7 @@ test('a task of the QA agent that comes back for changes goes to an agent that d
   expect(spinoffs).toMatchObject([{ purpose: 'work', agent_profile_id: 1 }]);
 });
 
-test("while the server does not tell which agent is the task's own, the first that fits takes its place", async () => {
+test("while the server does not say which agent is the task's own, the first suitable one is used", async () => {
   qaAgents = null;
   await pass(0);
   handOver('ready_for_qa');
@@ -387,7 +387,7 @@ test("while the server does not tell which agent is the task's own, the first th
   expect(spinoffs).toMatchObject([{ agent_profile_id: 2 }]);
 });
 
-test('a merged pull request is told once, and its offer starts one deploy agent', async () => {
+test('a merged pull request is announced once, and its offer starts one deploy agent', async () => {
   handOver('ready_to_merge');
   await pass(10);
   prState = 'MERGED';
@@ -405,7 +405,7 @@ test('a merged pull request is told once, and its offer starts one deploy agent'
   expect(useWorkbench.getState().tabs.at(-1)).toMatchObject({ kind: 'terminal', title: 'Spin-off #4' });
 });
 
-test('the instruction for an agent is one line, whatever a name or the request holds', () => {
+test('the instruction for an agent is one line, whatever a name or the request contains', () => {
   const person = { id: 8, name: 'Bo\u001b[2J\rRay' };
   const line = handoffInstruction({
     task: { id: 4, source: 'v4' },

@@ -11,7 +11,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('threads keep their places under the pointer when a reply ends, and a new one comes first at once', () => {
+test('threads keep their places under the pointer when a reply ends, and a new one is on top at once', () => {
   vi.useFakeTimers();
   fakeQv({ 'chat:send': () => ({ ok: true }) });
   const store = useHomeChat.getState();

@@ -30,7 +30,7 @@ beforeEach(() => {
   useHomeChat.getState().send('Hello', null);
 });
 
-test('a card and the whole answer are said once, in words; in another tab the thread is named', () => {
+test("a card and the complete answer are each read out once, as plain words; from another tab, with the thread's name", () => {
   tell({ type: 'prompt', promptId: 'p', ...approval }, { type: 'text', delta: 'Two **tasks**:\n\n' });
   tell({ type: 'prompt-closed', promptId: 'p', outcome: 'allowed' }, { type: 'text', delta: '- `a`\n- b' });
   expect(said()).toEqual(['Allow create task? Call Bo.']);

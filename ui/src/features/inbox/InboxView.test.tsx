@@ -11,7 +11,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('no row moves under the pointer while agents at work send further ones, which "Mark all read" leaves unread', () => {
+test('no row moves under the pointer while working agents add new ones, and "Mark all read" leaves these unread', () => {
   vi.useFakeTimers();
   fakeQv({});
   const arrive = (title: string, at: number) =>

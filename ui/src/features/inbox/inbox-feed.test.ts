@@ -123,7 +123,7 @@ const call = (minutesAgo: number, fields: Partial<ActivityEntry> = {}): Activity
 const tellOfChange = (detail = {}) =>
   window.dispatchEvent(new CustomEvent('qv:task-updated', { detail: { taskId: 4, source: 'qd', ...detail } }));
 
-test('tasks and their pages: the last day at first, then what changed, but not what the user changed', async () => {
+test('tasks and their pages: the last day at first, then what has changed, but not what the user changed', async () => {
   world.v4.task.last_updated_at = ago(1500);
   const { unread, newsIn } = await start();
   expect(unread()).toEqual(['D-4 Login was updated']);
@@ -148,7 +148,7 @@ test('tasks and their pages: the last day at first, then what changed, but not w
   expect(await newsIn(5)).toEqual([]);
 });
 
-test('what the user changed right before they quit is no news at the next start, but what others changed since is', async () => {
+test('what the user changed right before quitting is not reported at the next start, but what others changed since is', async () => {
   const { newsIn } = await start();
   await newsIn(1);
   for (const { task } of [world.qd, world.v4]) task.last_updated_at = ago(0);
@@ -163,14 +163,14 @@ test('what the user changed right before they quit is no news at the next start,
   expect((await start()).unread()).toEqual(['D-4 Login was updated', 'V-4 Map was updated']);
 });
 
-test('what another person has seen is no reason to keep a change from the one who signs in', async () => {
+test('a change that one person has seen is still reported to the next one who signs in', async () => {
   qvStored['qv.inbox.account'] = 'https://quorvel.test bo@quorvel.test';
   qvStored['qv.signed-in-anew'] = '1';
   qvStored['qv.inbox.tasks'] = '{}';
   expect((await start()).unread()).toEqual(['D-4 Login was updated', 'V-4 Map was updated']);
 });
 
-test.each(['backlog', 'switcher'])('while the %s of a server fails nothing is told, and nothing is lost', async broken => {
+test.each(['backlog', 'switcher'])('while the %s of a server fails, nothing is reported, and nothing is lost', async broken => {
   const { newsIn, failing } = await start();
   world.v4.broken = broken;
   expect([await newsIn(5), failing()]).toEqual([[], true]);
@@ -179,7 +179,7 @@ test.each(['backlog', 'switcher'])('while the %s of a server fails nothing is to
   expect([await newsIn(5), failing()]).toEqual([['1 new comment on V-4 Map'], false]);
 });
 
-test('a round that brings nothing new stores nothing and tells no subscriber', async () => {
+test('a check without news stores nothing and notifies no subscriber', async () => {
   world.sessions = [session({ resumeId: 'r' })];
   world.qd.notices = [notice(1)];
   world.qa.error = 'No gh.';
@@ -195,7 +195,7 @@ test('a round that brings nothing new stores nothing and tells no subscriber', a
   expect([told.mock.calls.length, saved.mock.calls.length]).toEqual([1, 1]);
 });
 
-test('a failed QA check that was cleared comes back only with another error, or when it was well for half an hour', async () => {
+test('a failed QA check that was cleared comes back only with another error, or if it was fine for half an hour', async () => {
   Object.assign(world.qa, { error: 'No gh.', lastCheck: ago(1) });
   const { useInbox, newsIn } = await start();
   useInbox.getState().archive('qa-error');
@@ -216,7 +216,7 @@ test('a failed QA check that was cleared comes back only with another error, or 
   expect(await newsIn(1)).toEqual(['QA check failed']);
 });
 
-test('a session names its task and comes back when its status changes or it asks again', async () => {
+test('a session names its task, and comes back when its status changes or it asks again', async () => {
   const old = session({ uuid: 'old', lastEventAt: Date.parse(ago(1500)) });
   const opened = session({ uuid: 'opened', title: null, tokensOutput: 0 });
   const other = session({ uuid: 'x', taskRef: 'u1', startCwd: '/agent-tasks/X-1', repo: 'shop' });
@@ -258,7 +258,7 @@ test.each<[string, Partial<WorkspaceSession>, isUnread: boolean]>([
   expect(unread()).toContain(question);
 });
 
-test("an automation's run tells how it has ended; its agent tells what it asks, and what comes of it later", async () => {
+test("an automation's run reports how it ended; its agent reports its questions, and what happens later", async () => {
   const { unread, newsIn } = await start();
   const { useAutomationsState } = await import('../../stores/automations.js');
   const { ensureTerminalSession } = await import('../../stores/terminal-sessions.js');
@@ -302,7 +302,7 @@ test("an automation's run tells how it has ended; its agent tells what it asks, 
   expect(await newsIn(1)).toEqual([]);
 });
 
-test('the row of a session that has gone on elsewhere knows whether it works there, and stays read', async () => {
+test('the row of a session that was continued elsewhere shows whether it works there, and stays read', async () => {
   world.sessions = [session({ resumeId: 'r' })];
   const { useInbox, newsIn } = await start();
   const automation = { ...useInbox.getState().items.find(({ resume }) => resume)!, id: 'automation-1' };
@@ -315,7 +315,7 @@ test('the row of a session that has gone on elsewhere knows whether it works the
   expect([await newsIn(1), forks()]).toEqual([[], [false, false]]);
 });
 
-test('a session on a task that was created a moment ago names it too, while the other server is silent', async () => {
+test('a session on a task that has just been created also names it, while the other server does not answer', async () => {
   const { useInbox, newsIn } = await start();
   world.v4.silent = true;
   tellOfChange({ source: 'v4' });
@@ -328,7 +328,7 @@ test('a session on a task that was created a moment ago names it too, while the 
   expect(rows).toMatchObject([{ title: 'Agent needs you: D-5 Greet', body: 'Claude Code', task: { taskId: 5 } }]);
 });
 
-test('only a wiki notice that comes later is announced; a handoff is not told twice', async () => {
+test('only wiki notices that come later are announced, and a handoff is not announced twice', async () => {
   world.qd.notices = [notice(2), notice(1, { is_read: true })];
   world.actionItems = [{ id: 1, document_id: 9, text: 'Handoff [Ready for QA] D-4 from Bo: Test it' }];
   const { useInbox, newsIn, failing } = await start();
@@ -348,7 +348,7 @@ test('only a wiki notice that comes later is announced; a handoff is not told tw
   expect(world.shown).toEqual([{ title: 'Notice 1 on "Rules"', body: 'Bo', target: { view: 'inbox', itemId: 'wikinote-v4-1' } }]);
 });
 
-test('the mention of a handoff stays away, also when the work has been handed on, and later ones on its page are told', async () => {
+test('the mention of a handoff stays away, even after the next handoff, and later mentions on its page are reported', async () => {
   world.actionItems = [{ id: 1, document_id: 9, text: 'Handoff [Ready for QA] D-4 from Bo: Test it' }];
   const { useInbox, newsIn } = await start();
   const handoff = { source: 'qd', from: 'Bo', pageId: 9, itemId: 1 } as HandoffRecord;
@@ -382,7 +382,7 @@ test('a wiki notice that was read on another computer leaves its row as it is', 
   expect(unread()).toContain('Notice 1 on "Rules"');
 });
 
-test('changes and failures of agents get a row each, their use of the preview one for every stretch', async () => {
+test('changes and failures of agents get a row each, their use of the preview one per stretch', async () => {
   const failed = call(2, { ok: false, summary: 'No such button' });
   const comment = call(1, { tool: 'add_task_comment', kind: 'comment', summary: 'Commented', taskId: 4, source: 'qd' });
   const own = call(1, { origin: 'app', tool: 'create_handoff', kind: 'create', summary: 'Handed on' });
@@ -404,7 +404,7 @@ test('changes and failures of agents get a row each, their use of the preview on
   ]);
 });
 
-test('a reply gets a row unless it went well before the eyes of the user, was stopped, or its thread is deleted', async () => {
+test('a reply gets a row unless it succeeded while the user was watching, was stopped, or its thread is deleted', async () => {
   const { push, unread, newsIn } = await start();
   const { useHomeChat } = await import('../../stores/chat/home-chat.js');
   useHomeChat.setState({ chats: ['a', 'b', 'c', 'd'].map(id => ({ id }) as HomeChat) });
@@ -420,7 +420,7 @@ test('a reply gets a row unless it went well before the eyes of the user, was st
   focus.mockRestore();
 });
 
-test('the pages of the newest tasks are looked at every time, the others in turn', () => {
+test('the pages of the newest tasks are checked every time, the others in turn', () => {
   const items = Array.from({ length: 25 }, (_, i) => i + 1);
   const turns = [1, 2, 3].map(() => rotateWikiBatch(items).slice(10));
   expect(turns).toEqual([

@@ -25,7 +25,7 @@ function ledTo(click: () => void) {
   return [activeTabId, resumeTarget?.fork];
 }
 
-test('the row of an agent leads to the terminal tab that has its session open, and else to its session beside the Agent Board', () => {
+test('the row of an agent opens the terminal tab with its session, or else its session beside the Agent Board', () => {
   const row = { id: 'agent-a', source: 'agent', title: '', at: 0, attention: true, read: false, archived: false } as InboxItem;
   const opened = (facts: object) => ledTo(() => openInboxItem({ ...row, resume: liveResumeTarget(session(facts))! }));
   expect(opened({ status: 'needs_attention', pid: 10 })).toEqual([tabId, undefined]);
@@ -37,7 +37,7 @@ test('the row of an agent leads to the terminal tab that has its session open, a
   expect(useWorkbench.getState().resumeTarget).toBeNull(); // otherwise another agent's session would be taken for this one
 });
 
-test('the session of an agent that waits for the user leads there too', () => {
+test('the session of an agent that waits for the user opens there too', () => {
   const resumed = (status: string, pid: number, cli = 'claude_code') => ledTo(() => resumeSession(session({ status, pid, cli })));
   expect(resumed('needs_attention', 10)).toEqual([tabId, undefined]);
   expect(resumed('idle', 10)).toEqual([tabId, undefined]);

@@ -13,7 +13,7 @@ const { push } = fakeQv({ 'notify:show': show });
 const chat = (id: string, side = false) => ({ id, title: 'Sprint', side }) as HomeChat;
 useHomeChat.setState({ chats: [chat('main'), chat('side', true)] });
 
-test('a finished reply asks for a notification that leads back to its chat, unless that is a side chat or deleted', () => {
+test('a finished reply shows a notification that opens its chat, unless that is a side chat or deleted', () => {
   const { unmount } = renderHook(useNotificationRouting);
   push('chat:event', { chatId: 'deleted', type: 'done', ok: false, error: 'Stopped.' });
   push('chat:event', { chatId: 'side', type: 'done', ok: true, error: null });

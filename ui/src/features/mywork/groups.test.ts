@@ -25,7 +25,7 @@ describe('tasks are grouped', () => {
     expect(grouped(days, 'due', SUNDAY)).toEqual(['Overdue: 05 06 07', 'Today: 10', 'Later: 11', 'No due date: soon']);
   });
 
-  test('by sprint: those that run first, each of its own project, the backlog last', () => {
+  test('by sprint: running ones first, each of its own project, the backlog last', () => {
     const sprint = (start_date: string | null, is_started: number) => ({ id: 3, title: 'S1', start_date, is_started });
     const items = [
       item('none'),
@@ -44,7 +44,7 @@ describe('tasks are grouped', () => {
     ]);
   });
 
-  test('by project, though both servers count theirs from one', () => {
+  test('by project, although both servers count theirs from one', () => {
     expect(grouped([item('v4', { source: 'v4' }), item('desktop')], 'project')).toEqual(['Alpha: desktop', 'Vega: v4']);
   });
 

@@ -79,7 +79,7 @@ async function answerAll() {
   }
 }
 
-test('the tasks of one server show while the other is silent', async () => {
+test('the tasks of one server are shown while the other does not answer', async () => {
   silent = ['v4'];
   const { open, readMyTasks } = await start();
   const { result } = await open();
@@ -91,7 +91,7 @@ test('the tasks of one server show while the other is silent', async () => {
   expect((await forInbox).projects).toHaveLength(6);
 });
 
-test('only projects with a known change are read again, once for all that happened out of sight', async () => {
+test('only projects with a known change are loaded again, once for all changes while the list was out of sight', async () => {
   const { open, tell, refreshMyTasks } = await start();
   const { result, unmount } = await open();
   await answerAll();
@@ -131,7 +131,7 @@ test('only projects with a known change are read again, once for all that happen
   expect(asked()).toBe('ABCDV');
 });
 
-test('further tasks of a project come once each, and stay when it is read again', async () => {
+test('more tasks of a project are each added once, and stay when it is loaded again', async () => {
   const { open, tell, readMoreTasks, useMyTaskStore } = await start();
   const { result } = await open();
   const ids = (from: number, count: number) => Array.from({ length: count }, (_, i) => from + i);

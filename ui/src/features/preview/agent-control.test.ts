@@ -6,7 +6,7 @@ import { useAgentControl } from './agent-control.js';
 
 afterEach(() => vi.useRealTimers());
 
-test('an agent that does the same again and again can be stopped all the while', () => {
+test('an agent that repeats an action can be stopped at any time', () => {
   vi.useFakeTimers();
   const { push } = fakeQv();
   const { result } = renderHook(() => useAgentControl('tab', undefined));

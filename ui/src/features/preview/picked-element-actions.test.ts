@@ -12,7 +12,7 @@ const task = { ...project, taskId: 4, taskKey: 'ALP-4', taskSource: 'qd' } as co
 test.each([
   ['a comment', (view: ViewElement) => commentOnTask(element, view, task)],
   ['a new task', (view: ViewElement) => reportAsTask(element, view, project)],
-])('the screenshot for %s shows the page on which it was asked for', async (_, act) => {
+])('the screenshot for %s shows the page on which it was requested', async (_, act) => {
   let shown = 'first page';
   const view = { capture: async () => new Blob([shown]) } as ViewElement;
   const uploads: string[] = [];

@@ -60,7 +60,7 @@ test.each<[SuggestionCode, string, Parameters<typeof stepsFor>[1], string]>([
   expect(stepsFor([[code, branch]], situation)[0]!.items[0]!.command).toBe(command);
 });
 
-test.each(['a;b', '$(id)', 'x|y', '+main', '-f'])('no command is offered that holds the name %s', name => {
+test.each(['a;b', '$(id)', 'x|y', '+main', '-f'])('no command is offered that contains the name %s', name => {
   const ofDefault = (['merge-main', 'update-main', 'open-pr'] as const).map(code => stepsFor([[code, 'cart']], { main: name }));
   const ofBranch = (['push-open-pr', 'push', 'delete-branch'] as const).map(code => stepsFor([[code, name]]));
   expect([...ofDefault, ...ofBranch].map(([group]) => group!.items[0]!.command)).toEqual(Array(6).fill(null));

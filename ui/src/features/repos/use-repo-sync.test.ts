@@ -8,7 +8,7 @@ import { InSight } from '../../api/poll.js';
 import { useRepoSync } from './use-repo-sync.js';
 import { readStored } from '../../stores/stored-values.js';
 
-test('only Refresh fetches, only a choice is stored, and a return to the tab reads the list alone', async () => {
+test('only Refresh fetches, only a choice is stored, and coming back to the tab only loads the list', async () => {
   qvStored['qv.repoSync.project'] = 'unlinked';
   let keys = ['a', 'b'];
   const asked: string[] = [];

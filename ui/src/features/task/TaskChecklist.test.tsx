@@ -17,7 +17,7 @@ const finished = readChecklist({
   groups: [{ ...groups[0], items: groups[0]!.items.map(item => ({ ...item, is_completed: true })) }],
 });
 
-test('changes are sent in turn; what was ticked stays so, and what the server refuses as it was, with the text that was typed', async () => {
+test('changes are saved one after the other; a saved tick stays, and what the server refuses is undone but keeps the typed text', async () => {
   const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
   const sent: { request: ApiRequest; answer: (result: ApiResult) => Promise<void> }[] = [];
   fakeQv({

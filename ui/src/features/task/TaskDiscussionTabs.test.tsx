@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { readTaskComment } from '../../api/task-detail.js';
 import { TaskCommentList } from './TaskDiscussionTabs.js';
 
-test('a comment is shown as what it was written in, and nothing in it can run', async () => {
+test('a comment is shown in the format in which it was written, and nothing in it can run', async () => {
   const comment = (id: number, body: string, more = {}) =>
     readTaskComment({ id, body, author_name: 'ann', author_last_name: 'Lee', ...more });
   render(

@@ -31,7 +31,7 @@ function show(file: Partial<TaskFile>): (string | null)[] {
   return screen.queryAllByRole('button').map(button => button.getAttribute('aria-label') ?? button.textContent);
 }
 
-test('what can be done with a file depends on where it lies and what it is', () => {
+test('the actions of a file depend on its place and its type', () => {
   const url = '/scrum/api/tasks/4/files/9/download';
   expect(show({ name: 'a.zip', url })).toEqual(['a.zip', 'Download a.zip']);
   expect(show({ name: 'old.png', file_name: 'a.png', url })).toEqual(['a.png', 'Preview a.png', 'Download a.png']);
@@ -39,7 +39,7 @@ test('what can be done with a file depends on where it lies and what it is', () 
   expect(show({ name: 'a.png' })).toEqual([]);
 });
 
-test('an outside address opens in the browser, a file of the server is downloaded', async () => {
+test('an external address opens in the browser, a file of the server is downloaded', async () => {
   show({ name: 'a.png', url: 'HTTPS://files.test/a.png' });
   fireEvent.click(screen.getByText('a.png'));
   show({ name: 'a.zip', url: '/a.zip' });

@@ -22,7 +22,7 @@ test('a task that is reopened is due again at once', () => {
   expect(dueSummary(task, new Date(2026, 2, 28).getTime()).hint).toBe('Due today');
 });
 
-test('times that are missing or no times', () => {
+test('missing and invalid times', () => {
   expect([null, '', 'soon'].map(formatShortDate)).toEqual(['-', '-', '-']);
   expect([undefined, '', 'soon'].map(formatCommentTime)).toEqual(['', '', '']);
 });

@@ -68,7 +68,7 @@ test("the task's own agent starts with one click when its tool is installed", as
   expect(missing.rows()[0]).toEqual(['Reader (assigned)', 'Its CLI is not installed here', true]);
 });
 
-test('who may not change the task starts no agents on it, but opens workspaces', async () => {
+test('a user who may not change the task starts no agents on it, but can open workspaces', async () => {
   const { own, rows } = await startsOf(2);
   await waitFor(() => expect(own()).toBeUndefined());
   expect(rows()).toEqual([

@@ -40,7 +40,7 @@ const dialogWith = (members: Member[], onOpenChange: (open: boolean) => void = n
   </KitProvider>
 );
 
-test('a person who was chosen and has left the project since is neither shown nor sent', async () => {
+test('a chosen person who has left the project since is neither shown nor sent', async () => {
   const draft = { value: { title: 'The next one', assignee: '12', sprint: '5' }, from: {} };
   putDraft('new task project v4 11', draft);
   render(dialogWith(people.slice(0, 3)));
@@ -54,7 +54,7 @@ test('a person who was chosen and has left the project since is neither shown no
   ]);
 });
 
-test('Enter chooses a person from a long list; only in a field of the form it creates the task', async () => {
+test('Enter chooses a person from a long list, and creates the task only in a field of the form', async () => {
   render(dialogWith(people));
   const title = await screen.findByRole('textbox', { name: 'Title' });
   fireEvent.change(title, { target: { value: 'Half a task' } });
@@ -68,7 +68,7 @@ test('Enter chooses a person from a long list; only in a field of the form it cr
   await waitFor(() => expect(created).toMatchObject([{ title: 'Half a task', assign_to: 12 }]));
 });
 
-test('a change of the project starts the form afresh, but keeps a task that is on its way', () => {
+test('a change of project resets the form, but a task that is being created is still created', () => {
   const { rerender } = renderHook(useFormOfProject, { initialProps: project });
   for (const [id, keys] of [
     [11, []],
@@ -82,7 +82,7 @@ test('a change of the project starts the form afresh, but keeps a task that is o
   }
 });
 
-test('after a start, what was written is still there, but no choices alone', () => {
+test('after a restart, a typed text is still there, but choices alone are not', () => {
   const key = 'new task project v4 11';
   const keptAfterStart = (value: object) => {
     putDraft(key, { value, from: {} });
@@ -94,7 +94,7 @@ test('after a start, what was written is still there, but no choices alone', () 
   expect(keptAfterStart({ ...choices, description: 'Half a thought' })).toMatchObject(choices);
 });
 
-test('the dialog stays open for the title that was typed while the task before was created', async () => {
+test('the dialog stays open for a title that was typed while the last task was being created', async () => {
   const closed = vi.fn();
   render(dialogWith([], closed));
   const title = await screen.findByRole<HTMLInputElement>('textbox', { name: 'Title' });

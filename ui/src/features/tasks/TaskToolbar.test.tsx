@@ -11,7 +11,7 @@ import { useBacklogChoices } from './use-backlog-choices.js';
 
 afterEach(() => vi.useRealTimers());
 
-test('a search begins when the typing pauses, and what is typed at that moment stays', async () => {
+test('a search begins once the user stops typing, and keeps what is typed at that moment', async () => {
   vi.useFakeTimers();
   const searched: string[] = [];
   const Toolbar = () => {
@@ -34,7 +34,7 @@ test('a search begins when the typing pauses, and what is typed at that moment s
   expect(searched).toEqual(['', 'log', 'logi']);
 });
 
-test('the question before tasks are deleted stays about those that it names, also when more ticks arrive with the list', () => {
+test('the question before tasks are deleted keeps its tasks, even when more are ticked as the list loads', () => {
   const bar = (...ids: number[]) => {
     const tasks = ids.map(id => ({ id }) as BacklogTask);
     const none = { statuses: [], members: [], sprints: [], list: { current: null } };
@@ -48,7 +48,7 @@ test('the question before tasks are deleted stays about those that it names, als
   expect(screen.getByRole('alertdialog', { name: 'Delete 1 task?' })).toBeTruthy();
 });
 
-test('what is chosen for the ticked tasks shows in the list at once, and not only once the user is no longer busy', async () => {
+test('what is chosen for the ticked tasks is shown in the list at once, even while the user is busy', async () => {
   fakeQv({ 'api:request': () => new Promise<never>(() => {}) });
   const statuses = [{ id: 3, name: 'Done' }] as BulkActionBarProps['statuses'];
   const rest = {

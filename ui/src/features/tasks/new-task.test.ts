@@ -5,7 +5,7 @@ import { NEW_TASK_DEFAULTS, newTaskBody, newTaskProblems, offeredTypes, type New
 const form = (fields: Partial<NewTaskForm>): NewTaskForm => ({ ...NEW_TASK_DEFAULTS, title: 'A', ...fields });
 const sent = (fields: Partial<NewTaskForm>) => JSON.parse(JSON.stringify(newTaskBody(11, form(fields)))) as object;
 
-test('what was left out is left to the server', () => {
+test('empty fields are left to the server', () => {
   expect(sent({ title: ' A ', storyPoints: ' ', estimate: ' ' })).toEqual({
     project_id: 11,
     title: 'A',
@@ -23,7 +23,7 @@ test('what was left out is left to the server', () => {
   });
 });
 
-test('a description is sent as HTML that reads as it was typed', () => {
+test('a description is sent as HTML that looks as it was typed', () => {
   expect(sent({ description: ' Steps:\n\n1. open <Login>\n  & wait\n' })).toMatchObject({
     description: '<p>Steps:</p><p><br></p><p>1. open &lt;Login&gt;</p><p>&nbsp;&nbsp;&amp; wait</p>',
   });
@@ -35,7 +35,7 @@ test.each<[Partial<NewTaskForm>, boolean, string | undefined]>([
   [{ estimate: '1:5' }, false, 'Choose a type. This project has no default task type.'],
   [{ typeId: '1', storyPoints: '5.5', estimate: '1:5' }, false, 'Story points must be a whole number (0 or more)'],
   [{ estimate: '1:5' }, true, 'Use HH:MM, e.g. 2:30'],
-])('of all that is wrong with %j, the first is said', (fields, hasDefaultType, problem) => {
+])('of all errors in %j, the first one is shown', (fields, hasDefaultType, problem) => {
   expect(Object.values(newTaskProblems(form(fields), hasDefaultType)).find(Boolean)).toBe(problem);
 });
 

@@ -13,7 +13,7 @@ describe('the columns of the list', () => {
     [['updated', 'key'], 'select updated key title type'],
     [['title', 'key'], 'select title type updated key'],
     [['type', 'only in the other table', 'select', 'type'], 'select key title type updated'],
-  ])('take their places around a stored order %j', (stored, order) => {
+  ])('are arranged by the stored order %j', (stored, order) => {
     expect(mergeColumnOrder(['select', 'key', 'title', 'type', 'updated'], stored).join(' ')).toBe(order);
   });
 
@@ -35,7 +35,7 @@ describe('the columns of the list', () => {
     [100, [], 'updated type'],
     [484, ['type'], ''],
     [0, [], ''], // not known yet
-  ])('give way in %i pixels, with %j hidden by the user', (width, hidden: string[], gone) => {
+  ])('are hidden to fit into %i pixels, with %j hidden by the user', (width, hidden: string[], gone) => {
     const columns = [
       { id: 'title' },
       { id: 'assignee', width: 132 },
@@ -49,7 +49,7 @@ describe('the columns of the list', () => {
   });
 });
 
-describe('what is stored about columns', () => {
+describe('the stored settings of the columns', () => {
   beforeEach(() => (globalThis.qvStored = {}));
   test.each([
     [{ 'qv.taskList.columns': '{"order":5,"hidden":["type",7]}' }, { order: [], hidden: ['type'] }],
@@ -72,13 +72,13 @@ describe('what is stored about columns', () => {
   });
 });
 
-test('a third click on a header brings the order of the server back', () => {
+test("a third click on a header restores the server's order", () => {
   let sort: TableSort = [{ id: 'key', desc: true }];
   const clicks = [1, 2, 3].map(() => (sort = nextSort(sort, 'title')));
   expect(clicks).toEqual([[{ id: 'title', desc: false }], [{ id: 'title', desc: true }], []]);
 });
 
-test('rows without a value come last either way, and equal ones keep their order', () => {
+test('rows without a value come last in both directions, and equal ones keep their order', () => {
   const rows = [
     ['a', 10],
     ['b', null],
@@ -99,7 +99,7 @@ test.each<[GroupBy, string[], string[]]>([
   ['priority', ['2', '0'], ['High', 'Low']],
   ['assignee', ['unassigned', '31', '7'], ['Ann Lee', '31', 'Unassigned']],
   ['none', ['all'], ['All tasks']],
-])('groups by %s have their order and names', (groupBy, keys, labels) => {
+])('the groups by %s have their order and names', (groupBy, keys, labels) => {
   const page = {
     tasksByGroup: Object.fromEntries(keys.map(key => [key, []])),
     ...{ countsByGroup: {}, hasMore: {} },
@@ -112,7 +112,7 @@ test.each<[GroupBy, string[], string[]]>([
   expect(taskGroups(groupBy, page as unknown as BacklogPage).map(group => group.label)).toEqual(labels);
 });
 
-test('while the list is on its way, headings that are ticked wait for it, and others take the ticks off what is in sight', () => {
+test('while the list loads, a ticked heading waits for it, and an unticked one clears the rows in sight', () => {
   const group = (key: string, ...ids: number[]): TaskGroup => ({
     key,
     label: key,

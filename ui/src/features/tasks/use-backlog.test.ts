@@ -63,7 +63,7 @@ const shown = ({ current }: Hook) =>
   current.data &&
   Object.fromEntries(Object.entries(current.data.tasksByGroup).map(([key, tasks]) => [key, tasks.map(task => task.id)]));
 
-test('the server is asked for exactly what was chosen', () => {
+test('the request has exactly what the user chose', () => {
   const filters = { ...DEFAULT_FILTERS, status: [4, 7], search: 'map ', quick: 'Starred' as const };
   const { rerender } = start();
   rerender({ hideClosed: true, filters, pageSize: 100 });
@@ -82,7 +82,7 @@ test('the server is asked for exactly what was chosen', () => {
   ]);
 });
 
-test('each group grows on its own, without repeating a row', async () => {
+test('each group loads more by itself, without repeating a row', async () => {
   const { result } = start();
   await takeCalls()[0]!.answer({ a: [1, 2], b: [5] }, { a: 2, b: 1 });
   act(() => void result.current.loadMore('a'));
@@ -126,7 +126,7 @@ async function tell(...ids: number[]): Promise<void> {
   await act(() => vi.advanceTimersByTimeAsync(1000));
 }
 
-test('a burst of writes loads once, and takes no row away that was loaded', async () => {
+test('many writes at once reload the list once, and remove no row that was loaded', async () => {
   vi.useFakeTimers();
   const { result } = start();
   await takeCalls()[0]!.answer({ a: [1, 2], b: [5] }, { a: 2 });
@@ -143,7 +143,7 @@ test('a burst of writes loads once, and takes no row away that was loaded', asyn
   expect([shown(result), calls]).toEqual([{ a: [9, 1, 2, 3], b: [5] }, []]);
 });
 
-test('a slow list shows although agents write all the time, but never as it was before an edit made here', async () => {
+test('a slow list is shown even if agents write all the time, but never in its state before an edit made here', async () => {
   vi.useFakeTimers();
   const { result } = start();
   await takeCalls()[0]!.answer({ a: [1] });
@@ -164,7 +164,7 @@ test('a slow list shows although agents write all the time, but never as it was 
   expect(takeCalls()).toHaveLength(1);
 });
 
-test('a slow list is asked for only once, however often the window comes back', async () => {
+test('a slow list is requested only once, however often the window comes back', async () => {
   vi.useFakeTimers();
   const { result } = start();
   const [slow] = takeCalls();
@@ -176,7 +176,7 @@ test('a slow list is asked for only once, however often the window comes back', 
   expect([shown(result), calls]).toEqual([{ a: [1] }, []]);
 });
 
-test('a slow list that arrives while another tab is in front is there on coming back', async () => {
+test('a slow list that arrives while another tab is in front is there when the user comes back', async () => {
   let inSight = true;
   const wrapper = ({ children }: { children: ReactNode }) => createElement(InSight, { value: inSight }, children);
   const { result, rerender } = renderHook(() => useBacklog(choice), { wrapper });
@@ -189,7 +189,7 @@ test('a slow list that arrives while another tab is in front is there on coming 
   expect([shown(result), calls]).toEqual([{ a: [1] }, []]);
 });
 
-test('what was saved here shows at once, and the server says where it belongs once the user has paused', async () => {
+test('what was saved here is shown at once, and moves to its new place once the user has paused', async () => {
   vi.useFakeTimers();
   const { result } = start();
   await takeCalls()[0]!.answer({ a: [1, 2] });
@@ -216,7 +216,7 @@ test('what was saved here shows at once, and the server says where it belongs on
   expect(shown(result)).toEqual({ a: [1, 2, 3] });
 });
 
-test('rows that wait for the user: the next ones come, and none is older than the list or stands in two groups', async () => {
+test('while rows wait for the user, more can be loaded; none is older than the list or in two groups', async () => {
   vi.useFakeTimers();
   const { result } = start();
   await takeCalls()[0]!.answer({ a: [1, 2], b: [5] }, { a: 2 });
@@ -242,7 +242,7 @@ test('rows that wait for the user: the next ones come, and none is older than th
   expect([shown(result), result.current.loadingMore]).toEqual([newest, {}]);
 });
 
-test('earlier answers leave memory', async () => {
+test('earlier answers are freed from memory', async () => {
   setFlagsFromString('--expose-gc');
   const collectGarbage = runInNewContext('gc') as () => void;
   const { result } = start();

@@ -25,7 +25,7 @@ test.each([
   expect(hasOpenQuestion(await showing(screen))).toBe(isAsking);
 });
 
-test('a text counts as taken only when the program shows it', async () => {
+test('a text counts as accepted only when the program shows it', async () => {
   const text = 'Hand this task off now with create_handoff: task_id "4", and say what you did.';
   const takesPastes = '\x1b[?2004h';
   const framed = '│ > Hand this task off now with │\r\n│   create_handoff: task_id "4",  │';

@@ -3,7 +3,7 @@ import { isDisguised } from './links.js';
 import { nearestPane } from './nearest-pane.js';
 import { paneLeaves, parsePanes, removePane, serializePanes, splitPane } from './pane-tree.js';
 
-test('a tree survives being stored, and a sibling takes the place of a closed pane', () => {
+test('a tree can be stored and read again, and a sibling takes the place of a closed pane', () => {
   const two = splitPane(parsePanes(undefined), 'main', 'right', '/shop')!;
   const three = splitPane(two.tree, two.added, 'down', undefined)!;
   const stored = parsePanes(serializePanes(three.tree));
@@ -17,7 +17,7 @@ test.each([
   JSON.stringify(leaf('other')),
   JSON.stringify({ type: 'split', id: 's', dir: 'right', a: leaf('main'), b: leaf('main') }),
   JSON.stringify({ type: 'split', id: 's', dir: 'right', a: leaf('main') }),
-])('the damaged tree %s gives the main pane alone', stored => {
+])('the damaged tree %s becomes the main pane alone', stored => {
   expect(paneLeaves(parsePanes(stored))).toEqual([leaf('main')]);
 });
 

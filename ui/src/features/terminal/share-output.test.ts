@@ -22,7 +22,7 @@ async function read(written: string, selected = '') {
   return readTerminal({ buffer: terminal.buffer, getSelection: () => selected });
 }
 
-test('the selection is read, else the last 200 rows that are not blank', async () => {
+test('the selection is read, or else the last 200 rows that are not blank', async () => {
   const rows = Array.from({ length: 350 }, (_, i) => `row ${i}`);
   expect(await read(`${rows.join('  \r\n')}\r\n\r\n  `, ' \n ')).toEqual({
     text: rows.slice(150).join('\n'),
@@ -33,13 +33,13 @@ test('the selection is read, else the last 200 rows that are not blank', async (
   expect(await read('  \r\n')).toBeUndefined();
 });
 
-test('a tail begins with a whole line where that costs little, and a fence outlasts any backticks', () => {
+test('a shortened text begins with a complete line where that costs little, and no backticks end its code block', () => {
   expect(tailText(`aaaa\n${'b'.repeat(18)}`, 20)).toBe('b'.repeat(18));
   expect(tailText(`aaaa\n${'b'.repeat(17)}`, 20)).toBe(`aa\n${'b'.repeat(17)}`);
   expect([fenceText('a `` b'), fenceText('`````')]).toEqual(['```text\na `` b\n```', '``````text\n`````\n``````']);
 });
 
-test('the chat takes what it has room for', async () => {
+test('the chat gets as much as it has room for', async () => {
   addContextChip({ source: 'file', label: 'Big', text: 'x'.repeat(11_990) });
   await shareOutput('chat', outputOf('first\nsecond\nend'), 'Bash', undefined);
   expect(contextChips()[1]).toMatchObject({ label: 'Bash output (2 lines)', text: 'second\nend' });
@@ -49,7 +49,7 @@ test('the chat takes what it has room for', async () => {
   expect(contextChips()).toHaveLength(2);
 });
 
-test('a second save to the wiki is refused while one runs, and nothing is made without the right to a space', async () => {
+test('a second save to the wiki is refused while one runs, and without the right to a space nothing is created', async () => {
   const api = vi.fn(({ path }: { path: string; method?: string }) => {
     const data = path.endsWith('/detail') ? { id: 4, project: { id: 1, name: 'Alpha' } } : undefined;
     return { ok: true, status: 200, data: { success: true, data, documents: null, spaces: [{ id: 9, project_id: 2 }] } };
@@ -64,7 +64,7 @@ test('a second save to the wiki is refused while one runs, and nothing is made w
   expect(api.mock.calls.filter(([request]) => request.method !== 'GET')).toEqual([]);
 });
 
-test('the note of a revert names twenty files', () => {
+test('the comment on a revert names twenty files', () => {
   const files = Array.from({ length: 250 }, (_, i) => ({ path: `f${i}`, status: 'M' }));
   const note = revertNote({ n: 2, at: '2026-01-01T10:00:00Z', label: 'Saved' }, { restored: 249, removed: 1, undo: 3 }, files);
   expect(note).toMatch(/checkpoint 2 \("Saved", .+\): 249 files restored, 1 removed\.\n\n- f0\n[^]*- f19\n- and 230 more$/);

@@ -58,7 +58,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('the selection stays while the search finds its task, and else moves to the first row', async () => {
+test('the selection stays while the search finds its task, and otherwise moves to the first row', async () => {
   const selected = () => screen.getByRole('button', { current: true }).textContent;
   const search = screen.getByLabelText('Search tasks');
   fireEvent.click(screen.getByRole('button', { name: /Print invoices/ }));
@@ -72,7 +72,7 @@ test('the selection stays while the search finds its task, and else moves to the
   screen.getByText('Pick a task to see its AI thread.');
 });
 
-test('a session stays listed when its link is refused, and leaves once it is linked', async () => {
+test('a session stays in the list when its link is refused, and disappears once it is linked', async () => {
   async function link(): Promise<void> {
     fireEvent.click(screen.getByRole('button', { name: 'Link' }));
     const dialog = within(screen.getByRole('dialog', { name: 'Link "shop" to a task' }));
@@ -98,7 +98,7 @@ test('a session stays listed when its link is refused, and leaves once it is lin
   expect(isOffered()).toBe(false);
 });
 
-test('while the pointer moves over the sessions, one that has worked since does not come to lie under it', async () => {
+test('while the pointer moves over the sessions, none changes its place when one has worked since', async () => {
   const offered = () =>
     screen.getAllByRole('button', { name: 'Link' }).map(link => link.parentElement!.parentElement!.textContent);
   sessions = [...sessions, localSession({ title: 'At work', lastEventAt: Date.now() + 1000 })];

@@ -57,7 +57,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('what several screens ask for goes in batches of 200, once each', async () => {
+test('the requests of several screens are sent in batches of 200, each id once', async () => {
   const ids = Array.from({ length: 450 }, (_, i) => i + 1);
   const all = renderHook(() => agents.useTaskAgents(ids, 'qd'));
   const qa = renderHook(() => agents.useTaskQaAgents([12, 13], 'qd'));
@@ -75,7 +75,7 @@ test('what several screens ask for goes in batches of 200, once each', async () 
 test.each([
   ['another screen asks', () => void renderHook(() => agents.useTaskAgents([12], 'qd'))],
   ['the user comes back', () => act(() => void window.dispatchEvent(new Event('focus')))],
-])('after a failure the tasks have no agent, and are asked for again when %s 30 s later', async (_, askAgain) => {
+])('after a failure the tasks have no agent, and are requested again when %s 30 s later', async (_, askAgain) => {
   failing = /task-agents/;
   const { result } = renderHook(() => agents.useTaskAgents([12], 'qd'));
   await pass(50);
@@ -90,7 +90,7 @@ test.each([
   expect([take().length, result.current.get(12)?.name]).toEqual([2, 'Claude']);
 });
 
-test('the agent that a colleague has chosen shows when the user comes back, and the old one until the server has answered', async () => {
+test('the agent that a colleague has chosen is shown when the user comes back, and the old one until the server has answered', async () => {
   const { result } = renderHook(() => agents.useTaskAgents([12], 'qd'));
   const comeBack = () => act(() => void window.dispatchEvent(new Event('focus')));
   const shown = () => result.current.get(12)?.name;
@@ -115,7 +115,7 @@ test('the agent that a colleague has chosen shows when the user comes back, and 
   expect([take().length, shown()]).toEqual([2, 'Codex']);
 });
 
-test('tasks of v4 have no agents and are never asked about', async () => {
+test('tasks of v4 have no agents, and no requests are sent for them', async () => {
   const { result } = renderHook(() => [
     agents.useTaskAgents([12], 'v4').get(12) ?? null,
     agents.useTaskAgentRights([12], 'v4').get(12),
@@ -125,7 +125,7 @@ test('tasks of v4 have no agents and are never asked about', async () => {
   expect([result.current, take()]).toEqual([[null, undefined, true], []]);
 });
 
-test('only a clear yes lets the user change the agent, but no answer does not stop anybody', async () => {
+test('the user may change the agent if the server says so, or while it has not answered', async () => {
   rights = { 1: true, 2: 'yes', 3: false };
   const { result } = renderHook(() => [1, 2, 3, 4].map(id => agents.useCanEditTaskAgent(id, 'qd')));
   expect(result.current).toEqual([true, true, true, true]);
@@ -134,7 +134,7 @@ test('only a clear yes lets the user change the agent, but no answer does not st
   expect(take()).toEqual(['GET /task-agent-rights 4']);
 });
 
-test('a new agent shows at once, also when an older answer is still on its way', async () => {
+test('a new agent is shown at once, even while an older answer is still to come', async () => {
   const { result } = renderHook(() => agents.useTaskAgents([12], 'qd'));
   let release!: () => void;
   delay = new Promise<void>(resolve => (release = resolve));

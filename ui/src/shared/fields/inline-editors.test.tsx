@@ -36,7 +36,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-test('a text is sent once, and is open again when it was refused', async () => {
+test('a text is sent once, and the field opens again when it was refused', async () => {
   const validate = (text: string) => (text ? null : 'Title cannot be empty');
   render(<InlineTextField ariaLabel="Title" value="Old" validate={validate} onSave={onSave} />);
   const open = () => {
@@ -80,7 +80,7 @@ test('a text is sent once, and is open again when it was refused', async () => {
   expect([isOpen(), sent().length, screen.getByRole('button').textContent]).toEqual([false, 2, 'Old']);
 });
 
-test('a text that is entered while the one before is on its way is saved after it, and is the one that stays', async () => {
+test('a text that is entered while the one before is being saved is saved after it, and is the one that stays', async () => {
   render(<InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />);
   const closed = () => screen.getByRole('button', { name: 'Edit Title' });
   const input = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Title' });
@@ -119,7 +119,7 @@ test.each([
   expect(screen.queryByRole('textbox') !== null).toBe(opens);
 });
 
-test('a field that was only looked at does not undo what somebody else has saved meanwhile', () => {
+test('a field that was only opened does not undo what somebody else has saved meanwhile', () => {
   const { rerender } = render(<InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />);
   fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
   rerender(<InlineTextField ariaLabel="Title" value="From an agent" onSave={onSave} />);
@@ -127,7 +127,7 @@ test('a field that was only looked at does not undo what somebody else has saved
   expect([sent(), screen.getByRole('button').textContent]).toEqual([[], 'From an agent']);
 });
 
-test('a text whose field has gone stays in a toast until it is saved', async () => {
+test('a text whose field is gone stays in a toast until it is saved', async () => {
   const edit = () => {
     const { unmount } = render(<InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />);
     fireEvent.click(screen.getByRole('button', { name: 'Edit Title' }));
@@ -148,7 +148,7 @@ test('a text whose field has gone stays in a toast until it is saved', async () 
   expect([sent(), errors.mock.calls.length]).toEqual([['New', 'New', 'New'], 2]);
 });
 
-test('a half-written description stays open while its text is the old one again', () => {
+test('a half-written description stays open even if its text is the old one again', () => {
   writeDraft('description task qd 5', '<p>Older</p>', '<p>Old</p>');
   render(<RichTextField draftKey="description task qd 5" source="qd" html="<p>Old</p>" onSave={onSave} />, {
     wrapper: KitProvider,
@@ -159,7 +159,7 @@ test('a half-written description stays open while its text is the old one again'
   expect([draftOf('description task qd 5'), editor.isConnected]).toEqual([undefined, true]);
 });
 
-test('whoever has moved on while a text was saved keeps the keyboard', async () => {
+test('a saved field gets the focus back only if the user has not moved on', async () => {
   const all = (
     <>
       <InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />
@@ -197,7 +197,7 @@ test('whoever has moved on while a text was saved keeps the keyboard', async () 
   expect([screen.queryByRole('textbox', { name: 'Task description' }), document.activeElement]).toEqual([null, elsewhere]);
 });
 
-test('a choice shows at once, and goes back when it is refused', async () => {
+test('a choice is shown at once, and undone when it is refused', async () => {
   let field!: ReturnType<typeof useSavedValue<string | null>>;
   const Field = ({ value }: { value: string }) => {
     field = useSavedValue<string | null>(value, onSave);
@@ -216,7 +216,7 @@ test('a choice shows at once, and goes back when it is refused', async () => {
   expect(field.shown).toBe('c');
 });
 
-test('a date is read once, when it was typed to its end or chosen, and stays when it cannot be read', async () => {
+test('a date is read once, when it was confirmed or picked, and stays when it cannot be read', async () => {
   const { unmount } = render(<InlineDateField ariaLabel="Due date" value="2025-05-10 08:00:00" onSave={onSave} />);
   const input = screen.getByLabelText<HTMLInputElement>('Due date');
   const enter = (text: string, key: string) => {
@@ -279,7 +279,7 @@ test.each([
   vi.useRealTimers();
 });
 
-test('what was refused or taken lets its table load again', async () => {
+test('its table loads again after a text was refused or saved', async () => {
   const open = { editors: 0 };
   const opened = () => {
     open.editors++;
@@ -307,7 +307,7 @@ test('what was refused or taken lets its table load again', async () => {
   expect(open.editors).toBe(0);
 });
 
-test('a click on the place of a description opens it, and a picture that is pasted leaves its text alone', () => {
+test('a click on the place of a description opens it, and a pasted picture leaves its text unchanged', () => {
   render(<RichTextField draftKey="description task qd 7" source="qd" html="<p></p>" onSave={onSave} />, { wrapper: KitProvider });
   fireEvent.click(screen.getByText('No description.'));
   const area = screen.getByRole('textbox', { name: 'Task description' });
@@ -335,7 +335,7 @@ test('a description in Markdown is edited as it is shown, and not saved without 
   expect(sent()).toEqual([]);
 });
 
-test('a description that says the same is not saved, whatever else its HTML holds', async () => {
+test('a description that looks the same is not saved, whatever else changes in its HTML', async () => {
   const stored = '<script>x()</script><p style="color:red">Old <img src="/1.png"></p>';
   render(<RichTextField draftKey="description task qd 5" source="qd" html={stored} onSave={onSave} />, { wrapper: KitProvider });
   const edit = () => fireEvent.click(screen.getByRole('button', { name: 'Edit' }));

@@ -9,7 +9,7 @@ afterAll(() => {
 
 // A zone behind UTC, one ahead of it, and one where the clocks change at midnight.
 describe.each(['America/New_York', 'Pacific/Auckland', 'America/Santiago'])('in %s', where => {
-  test('a due date is the day that it names, and late only from the next day on', () => {
+  test('a due date is the day that it names, and overdue only from the next day on', () => {
     process.env['TZ'] = where;
     const at = (day: number, hour: number, minute = 0) => new Date(2026, 4, day, hour, minute).getTime();
     for (const due of ['2026-05-10', '2026-05-10 00:00:00', '2026-05-10T23:30:00Z']) {
@@ -18,7 +18,7 @@ describe.each(['America/New_York', 'Pacific/Auckland', 'America/Santiago'])('in 
     }
   });
 
-  test('days are counted over a change of the clocks', () => {
+  test('days are counted correctly when the clocks change', () => {
     process.env['TZ'] = where;
     for (const [from, to] of [
       ['2026-03-01', '2026-04-30'],
@@ -30,7 +30,7 @@ describe.each(['America/New_York', 'Pacific/Auckland', 'America/Santiago'])('in 
   });
 });
 
-test('what is no date shows as it came and is never late', () => {
+test('a text that is no date is shown as it is, and never overdue', () => {
   expect(['', null, 'soon', '2026-02-31'].map(formatDueDate)).toEqual(['', '', 'soon', '2026-02-31']);
   expect([null, 'soon', '2026-02-31'].map(value => isPast(value, Date.now()))).toEqual([false, false, false]);
 });

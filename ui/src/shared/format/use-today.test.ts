@@ -5,7 +5,7 @@ import { useToday } from './use-today.js';
 
 afterEach(() => vi.useRealTimers());
 
-test('the day changes by itself, also when the computer slept over midnight', async () => {
+test('the day changes by itself, even if the computer slept over midnight', async () => {
   vi.useFakeTimers({ now: new Date(2026, 4, 6, 23, 58) });
   const { result, unmount } = renderHook(useToday);
   const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));

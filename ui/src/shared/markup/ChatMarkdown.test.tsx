@@ -22,7 +22,7 @@ test.each([
   ['a fence that is still open', `~~~\n${LONG}\n\ncode`, 1],
   ['a loose list', `1. ${LONG}\n\n   more\n\n1. second\n\nend`, 2],
   ['a link that is defined further down', `[a][1] ${LONG}\n\nend\n\n[1]: https://example.test`, 1],
-])('in sections, %s renders as it does whole', (_, text, count) => {
+])('in sections, %s is rendered as in one piece', (_, text, count) => {
   const sections = markdownSections(text);
   expect(sections).toHaveLength(count);
   expect(sections.map(htmlOf).join('\n')).toBe(htmlOf(text));
@@ -47,7 +47,7 @@ test('a wiki reference opens its page, except in code or without a title', () =>
   });
 });
 
-test('code is labelled as it was fenced, and coloured once it has stopped streaming', async () => {
+test('code is labelled with its language, and coloured once it has stopped streaming', async () => {
   const text = '```ts\nconst a = 1;\n```\n\n    indented';
   const { container, rerender } = render(<ChatMarkdown text={text} source="v4" streaming />, { wrapper: KitProvider });
   const tokens = () => container.querySelectorAll('.chat-markdown-token').length;

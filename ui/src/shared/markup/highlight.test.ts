@@ -13,7 +13,7 @@ test('a language is known by its name or an alias', () => {
   ]);
 });
 
-test('tokens keep the text and carry the colours of both themes', async () => {
+test('tokens keep the text and have the colours of both themes', async () => {
   const code = 'const seats = 3;\n\n// free';
   const lines = (await highlightCode(code, 'ts'))!;
   expect(lines.map(line => line.map(token => token.content).join('')).join('\n')).toBe(code);
@@ -22,7 +22,7 @@ test('tokens keep the text and carry the colours of both themes', async () => {
   expect(style['--shiki-dark']).not.toBe(style['--shiki-light']);
 });
 
-test('long code lets the page go on meanwhile, and a comment keeps its colour to its end', async () => {
+test('long code lets the page do other work meanwhile, and a comment keeps its colour to its end', async () => {
   await highlightCode('loaded', 'ts');
   const code = `/*\n${'const seats = 3;\n\n'.repeat(400)}*/\n`;
   let hadTurn = false;
@@ -43,7 +43,7 @@ test('unknown languages and very long code stay plain', async () => {
   expect(await highlightCode('1'.repeat(30_001), 'json')).toBeNull();
 });
 
-test('the 80 newest results are kept, whatever was asked for since', async () => {
+test('the 80 newest results are kept, whatever was requested since', async () => {
   const first = await highlightCode('0', 'json');
   for (let n = 1; n < 80; n++) await highlightCode(String(n), 'json');
   expect(await highlightCode('0', 'json')).toBe(first);

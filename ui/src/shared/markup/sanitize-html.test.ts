@@ -67,7 +67,7 @@ test.each([
   expect(editableHtml(stored).html.replace(/(?<=>)\n|\n(?=<\/?(?:ul|li))/g, '')).toBe(html);
 });
 
-test('pictures survive editing', () => {
+test('pictures are kept when the text is edited', () => {
   const picture = '<img src="/files/7" alt="Seat map" width="300">';
   const text = editableHtml(`<p onclick="x()">Before ${picture} after</p><video src="/v"></video>`);
   expect(text.html).not.toContain('<img');

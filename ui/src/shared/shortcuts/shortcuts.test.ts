@@ -62,7 +62,7 @@ test.each([
   expect(bindingFromEvent(new KeyboardEvent('keydown', press))).toBe(text);
 });
 
-test('users change keys; what they change back leaves nothing behind', async () => {
+test('users change keys, and a change back to the default leaves nothing stored', async () => {
   const { bindingOf, defaultBinding, setBinding, resetAllBindings, isCustomBinding } = await loadOn('linux', {
     ...{ 'tabs.close': '', 'nav.home': 'ctrl + h', 'list.next': 'J', 'nav.wiki': 'Hyper+W', 'nav.tasks': 5, gone: 'X' },
   });
@@ -80,7 +80,7 @@ test('users change keys; what they change back leaves nothing behind', async () 
   expect([bindingOf('nav.home'), qvStored]).toEqual(['H', {}]);
 });
 
-test('keys that would get in the way are refused, and those that are taken are named', async () => {
+test('keys that would cause trouble are refused, and for a key that is taken the other command is named', async () => {
   const { checkBinding, bindingConflicts, setBinding } = await loadOn('linux');
   const modifierMissing = 'Add Ctrl, Cmd or Alt: a plain key would interfere with typing here.';
   const typing = 'That key is used for typing and moving around lists.';
@@ -135,7 +135,7 @@ test.each([
   expect([ran, event.defaultPrevented]).toEqual([expected, expected !== undefined]);
 });
 
-test.each(['dialog', 'alertdialog'])('no command reaches behind a %s', async role => {
+test.each(['dialog', 'alertdialog'])('no command runs behind a %s', async role => {
   const { dispatchShortcut, onShortcut } = await loadOn('linux');
   onShortcut('palette.open', () => {});
   const press = () => dispatchShortcut(new KeyboardEvent('keydown', ctrlK), false);
@@ -145,7 +145,7 @@ test.each(['dialog', 'alertdialog'])('no command reaches behind a %s', async rol
   expect(press()).toBe(true);
 });
 
-test('single keys can be switched off, and the Agent Board keeps the search key for itself', async () => {
+test('single keys can be turned off, and the Agent Board keeps the search key for itself', async () => {
   const { dispatchShortcut, onShortcut, setBinding, agentBoardShown } = await loadOn('linux');
   const press = (init: KeyboardEventInit, boardShown = false) => dispatchShortcut(new KeyboardEvent('keydown', init), boardShown);
   const forget = onShortcut('nav.home', () => {});

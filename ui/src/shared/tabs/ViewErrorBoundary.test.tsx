@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { ViewErrorBoundary } from './ViewErrorBoundary.js';
 import { lazyView } from './lazy-view.js';
 
-test('a screen loads also in a window that draws no frames', async () => {
+test('a screen also loads in a window that draws no frames', async () => {
   const frames = vi.spyOn(window, 'requestAnimationFrame').mockReturnValue(0);
   const Lazy = lazyView<object>(async () => () => 'In the background');
   render(<Lazy />);
@@ -12,7 +12,7 @@ test('a screen loads also in a window that draws no frames', async () => {
   frames.mockRestore();
 });
 
-test('a screen that fails leaves the others working, and can be tried again', async () => {
+test('when a screen fails, the others keep working, and it can be tried again', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const load = vi.fn(() => Promise.reject<() => string>(new Error('Its code is missing.')));
   const Lazy = lazyView<object>(load);
@@ -47,7 +47,7 @@ test('a failure of the whole app offers to reload, and nothing else', () => {
   expect(container.textContent).toBe('Quorvel ran into a problem.brokenReload');
 });
 
-test('what failed gets another try with the next tab', () => {
+test('a screen that failed is tried again with the next tab', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const Details = ({ tab }: { tab: string }) => {
     if (tab === 'broken') throw new Error('No details.');

@@ -5,7 +5,7 @@ import { gatherEvents } from './gather-events.js';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('the first event is handed on at once, fast ones after it together, and everything in its order', () => {
+test('the first event is passed on at once, fast ones after it together, and all in order', () => {
   const heard: string[] = [];
   const { take, flush } = gatherEvents(event =>
     heard.push(`${event.chatId} ${event.type === 'text' ? event.delta : event.type}`),

@@ -93,7 +93,7 @@ test('a first message is sent at once, although the projects are not listed yet'
   expect(sent).toMatchObject([{ text: 'early', project: undefined }]);
 });
 
-test('a refused turn ends with its reason, and the next one knows its message', async () => {
+test('a refused turn ends with its reason, and the next one includes its message', async () => {
   store().send('refused', null);
   await expect
     .poll(active)
@@ -106,7 +106,7 @@ test('a refused turn ends with its reason, and the next one knows its message', 
   ]);
 });
 
-test('follow-ups go one by one with the choices of their moment, and wait after Stop or a failure', () => {
+test('follow-ups are sent one by one with the settings they were written with, and wait after Stop or a failure', () => {
   store().send('first', null);
   store().setAccess('read');
   for (const text of ['second', 'third', 'fourth']) store().enqueue(text);
@@ -121,7 +121,7 @@ test('follow-ups go one by one with the choices of their moment, and wait after 
   expect(active()).toMatchObject({ queuePaused: true, queue: [{ text: 'fourth' }] });
 });
 
-test('a restart stops the turn and expires its card, and a follow-up whose image is gone returns to the message box', () => {
+test('a restart stops the turn and closes its card, and a follow-up whose image is gone returns to the message box', () => {
   const context = [{ source: 'terminal', label: 'Output', text: 'It failed.' }] as const;
   store().send('first', null);
   tell({ type: 'prompt', promptId: 'p', kind: 'question', questions: [] });
@@ -145,7 +145,7 @@ test('a restart stops the turn and expires its card, and a follow-up whose image
   expect(sent.map(({ text }) => text)).toEqual(['first', 'words']);
 });
 
-test('a fork of the end resumes the session as a fork; other copies send the transcript', () => {
+test('a fork at the end resumes the session as a fork; other copies send the transcript', () => {
   exchange('one');
   exchange('two');
   const { id, messages } = active();
@@ -165,7 +165,7 @@ test('a fork of the end resumes the session as a fork; other copies send the tra
   });
 });
 
-test('neither a side chat nor a broken chat comes back, and the others do', () => {
+test('neither a side chat nor a damaged chat is restored, and the others are', () => {
   exchange('kept');
   store().sendTo(store().openSide(active().id)!, 'aside');
   const stored = JSON.parse(readStored('qv.home.chats')!) as unknown[];
@@ -175,7 +175,7 @@ test('neither a side chat nor a broken chat comes back, and the others do', () =
   expect(loadChats().map(({ title }) => title)).toEqual(['kept']);
 });
 
-test('a reply that never pauses is saved all the same, its text and tool calls together', () => {
+test('a reply that never pauses is saved too, its text and tool calls together', () => {
   vi.useFakeTimers();
   store().send('hello', null);
   const saved = () => loadChats()[0]!.messages[1]!.parts;
@@ -187,7 +187,7 @@ test('a reply that never pauses is saved all the same, its text and tool calls t
   expect(saved().map(({ kind }) => kind)).toEqual(['text', 'tool', 'text', 'tool', 'text', 'tool']);
 });
 
-test('a thread keeps its login whatever was looked at since, and never gives its conversation to another by itself', () => {
+test('a thread keeps its login whatever was selected since, and never passes its conversation to another login by itself', () => {
   const accounts = ['work', 'home'].map(id => ({ id, kind: 'claude' as const, label: id, dir: `/${id}` }));
   useAgentAccounts.setState({ accounts, loaded: true });
   const begin = (login: string) => {
@@ -220,7 +220,7 @@ test('a thread keeps its login whatever was looked at since, and never gives its
   expect([sent.length, sent.at(-1)!.account]).toEqual([5, undefined]);
 });
 
-test('a new thread takes the place of one that is not open and has no unsent text, and a question on the side takes none', () => {
+test('a new thread replaces one that is not open and has no unsent text, and a side chat replaces none', () => {
   for (let thread = 0; thread < MAX_CHATS; thread++) {
     store().newChat();
     exchange(`thread ${thread}`);

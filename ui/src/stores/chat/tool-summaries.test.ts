@@ -26,12 +26,12 @@ test.each([
   ['create_epic add_task_comment update_task', 'Created an epic, added a task comment and updated a task'],
 ])('%s: %s', (names, sentence) => expect(toolCallsSentence(names.split(' ').map(name => call(name)))).toBe(sentence));
 
-test('a failed call stands alone and ends a group', () => {
+test('a failed call is listed by itself and ends a group', () => {
   const calls = [...'....x..'].map(mark => call('get_task', { status: mark === 'x' ? 'error' : 'done' }));
   expect(groupToolCalls(calls).map(({ type }) => type)).toEqual(['group', 'single', 'single', 'single']);
 });
 
-test('the seed of a long chat keeps its newest messages and says that others are missing', () => {
+test('the transcript of a long chat keeps its newest messages and says that others are missing', () => {
   const messages = [...'abcdefgh'].map((letter): ChatMessage => ({
     id: letter,
     role: 'user',

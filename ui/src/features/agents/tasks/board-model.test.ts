@@ -19,7 +19,7 @@ test.each([
   ['error', 'qa', 'error'],
   ['done', 'qa', 'done'],
   ['paused', null, 'idle'],
-])('a session that is %s with the purpose %s stands under %s', (status, purpose, state) => {
+])('a session that is %s with the purpose %s is listed under %s', (status, purpose, state) => {
   expect(itemOf({ status, purpose }).status).toBe(state);
 });
 
@@ -36,7 +36,7 @@ test.each([
   ['9', 'all', 'abcx'],
   ['all', '3', 'cdx'],
   ['9', '3', 'cx'],
-])('the epic %s and the story %s keep their own cards and every session without a task', (epic, story, kept) => {
+])('the epic %s and the story %s leave their own cards and every session without a task', (epic, story, kept) => {
   const tasks = [{ id: 9 }, { id: 2, epic_id: 9 }, { id: 3, epic_id: 9 }, { id: 4, parent_task_id: 3 }];
   const cards = tasks.map((task, at) => ({ task, sessions: [{ uuid: 'abcd'[at] }] }));
   expect(uuids(boardItems(narrowBoard(readBoard({ cards, project_sessions: [{ uuid: 'x' }] }), { epic, story })))).toBe(kept);

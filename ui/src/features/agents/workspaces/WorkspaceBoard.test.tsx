@@ -106,7 +106,7 @@ test('the cards keep their places while the pointer moves over them', async () =
   expect(shown()).toEqual(['second', 'first']);
 });
 
-test('so do the rows of the Tasks mode', async () => {
+test('the same goes for the rows of the Tasks mode', async () => {
   const rows = () => [...document.querySelectorAll<HTMLElement>('[data-session]')];
   const shown = () => rows().map(row => row.dataset['session']);
   render(<TaskAgentBoard modeSwitch={null} />, { wrapper: KitProvider });
@@ -120,7 +120,7 @@ test('so do the rows of the Tasks mode', async () => {
   expect(shown()).toEqual(['own', 'failed', 'review']);
 });
 
-test('a link that the server takes only in part is said to be so, and counts on this computer', async () => {
+test('a link that the server has saved only in part is reported as such, and applies on this computer', async () => {
   const warning = vi.spyOn(toast, 'warning');
   sessions = [{ uuid: 'a' }, { uuid: 'unsynced' }, { parentUuid: 'a' }].map(given => localSession({ ...given, branch: 'x' }));
   await open();
@@ -138,7 +138,7 @@ test('a link that the server takes only in part is said to be so, and counts on 
   expect(asked).toEqual(['work-items/search', 'sessions/a/link', 'sessions/unsynced/link', 'work-items/resolve']);
 });
 
-test("Team adds the others' sessions, and asks nothing for a v4 project", async () => {
+test("Team adds the others' sessions, and sends no request for a v4 project", async () => {
   sessions = [localSession()];
   await open();
   expect(asked).toEqual([]);

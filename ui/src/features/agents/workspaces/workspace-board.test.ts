@@ -10,7 +10,7 @@ import { filterCounts, isVisible, scopeOptions, type Narrowing } from './workspa
 const grouped = (...sessions: Partial<WorkspaceSession>[]) => groupWorkspaces(sessions.map(localSession));
 const EMPTY_BOARD = { lanes: {}, pinned: [], links: {} };
 
-test('sessions of one folder and branch are one workspace, in which subagents count but are not listed, and empty ones come last', () => {
+test('sessions with the same folder and branch are one workspace; subagents count but are not listed, and empty workspaces come last', () => {
   const [other, shop, ...rest] = grouped(
     { uuid: 'a', root: '/Code/shop', lastEventAt: 5, tokensInput: 1, activeSeconds: 10 },
     { uuid: 'sub', parentUuid: 'a', lastEventAt: 4, tokensCacheRead: 2, taskRef: 'ALP-4', status: 'working' },
@@ -35,7 +35,7 @@ test.each<[string, Partial<WorkspaceSession>[], string, string]>([
   expect([workspaceLane(workspace, EMPTY_BOARD), workspaceStatus(workspace)]).toEqual([lane, status]);
 });
 
-test('a chosen lane holds for good and outlasts a pin, and a drop on a lane unpins', () => {
+test('a chosen lane is kept while the card is pinned, and dropping the card on a lane unpins it', () => {
   const workspace = grouped({ status: 'done' })[0]!;
   const { key } = workspace;
   const pinned = afterDrop(afterDrop(afterDrop(EMPTY_BOARD, key, 'in_progress'), key, 'pinned'), key, 'pinned');
@@ -43,7 +43,7 @@ test('a chosen lane holds for good and outlasts a pin, and a drop on a lane unpi
   expect(afterDrop(pinned, key, 'todo')).toEqual({ ...EMPTY_BOARD, lanes: { [key]: 'todo' } });
 });
 
-test('foreign values in storage leave the workspace board empty', () => {
+test('invalid stored values leave the workspace board empty', () => {
   qvStored['qv.workspaceBoard'] = '{"lanes":[],"pinned":{},"links":null}';
   expect(loadWorkspaceBoard()).toEqual(EMPTY_BOARD);
   qvStored['qv.workspaceBoard'] = '{"lanes":{"/code/shop|main":"of another version"}}';

@@ -54,7 +54,7 @@ beforeEach(() => {
   useDrafts.setState({ drafts: {} });
 });
 
-test('a note quotes its path and the start of its line as they are, and its own lines are indented', () => {
+test('a note quotes its path and the start of its line unchanged, and its own lines are indented', () => {
   const odd = newReviewNote({ path: 'a  b\nc', changeKey: 'I3', line: 3, code: 'if  (x)\r' }, 'Odd');
   expect(formatReviewNotes([note('One\ntwo', `  ${'x'.repeat(299)}`), odd], 'Notes:')).toBe(
     `Notes:\n\n1. a.ts:3\n   > ${'x'.repeat(298)}...\n   One\n   two\n2. a  b c:3\n   > if  (x)\n   Odd`,
@@ -75,7 +75,7 @@ test('with fifty notes no further one can be added, not even a half-written one'
   expect(add().disabled).toBe(true);
 });
 
-test('the notes for which the chat has no room stay in the list', async () => {
+test('notes for which the chat has no room stay in the list', async () => {
   await showPanel();
   queue(9500);
   fireEvent.click(screen.getByRole('button', { name: 'Send to chat' }));
@@ -88,7 +88,7 @@ test('the notes for which the chat has no room stay in the list', async () => {
   screen.getByText(notes[2]!.text);
 });
 
-test("an agent that takes a prompt gets the notes in the task's checkout, and the dialog leaves it in sight", async () => {
+test("an agent that accepts a prompt gets the notes in the task's checkout, and the dialog closes to show it", async () => {
   const onLeave = await showPanel();
   const menu = screen.getByRole<HTMLButtonElement>('button', { name: 'Send to agent terminal' });
   await waitFor(() => expect(menu.disabled).toBe(false));

@@ -8,7 +8,7 @@ import { parseDiffByPath, reviewLineOf } from './parse-diff.js';
 const hunkOf = (header: string, lines: string[]) =>
   parseDiffByPath(['diff --git a/x b/x', '--- a/x', '+++ b/x', header, ...lines, ''].join('\n')).get('x')!.hunks[0]!;
 
-test('lines that look like headers are content, and each has the number that a note names', () => {
+test('lines that look like headers are content, and each has the number that a note refers to', () => {
   const { changes } = hunkOf('@@ -5,2 +7,2 @@', ['--- a/y', '+++ b/y', ' diff --git a/y b/y']);
   expect(changes.map(line => [line.content, reviewLineOf(line)])).toEqual([
     ['-- a/y', 5],
@@ -42,7 +42,7 @@ test.each([
   expect(files.filter(file => shouldExpandDiffFile(file, files))).toHaveLength(expanded);
 });
 
-test('characters that would hide a change or reorder the code are spelled out', () => {
+test('characters that would hide a change or reorder the code are shown by name', () => {
   const shown = (line: string, other?: string) =>
     linePieces(line, other, undefined)
       .map(piece => piece.text)

@@ -72,7 +72,7 @@ test('commands are listed, picked and run without anything being sent', () => {
   expect(sent).toHaveLength(1);
 });
 
-test('a mention takes the answer to its latest query, and leaves the text after the caret', async () => {
+test('a mention shows the answer to the latest query, and keeps the text after the caret', async () => {
   type('ab@cd');
   expect(screen.queryByRole('listbox')).toBeNull();
   for (const [count, query] of ['lo', 'log'].entries()) {
@@ -85,7 +85,7 @@ test('a mention takes the answer to its latest query, and leaves the text after 
   expect([box().value, box().selectionStart]).toEqual(['see @login.ts  now', 14]);
 });
 
-test('while answers are slow, no mention is offered that no longer fits, and the chosen one stays chosen', async () => {
+test('while answers are slow, mentions that no longer fit are not offered, and the chosen one stays chosen', async () => {
   async function mention(query: string, files: string[]) {
     fireEvent.change(box(), { target: { value: `@${query}`, selectionStart: 1 + query.length } });
     const offered = options();
@@ -103,7 +103,7 @@ test('while answers are slow, no mention is offered that no longer fits, and the
   expect(box().value).toBe('@login.ts ');
 });
 
-test('of dropped files, four images are attached and each other one is refused with its reason', async () => {
+test('of dropped files, four images are attached and every other one is refused with its reason', async () => {
   const files = ['application/pdf', ...Array<string>(5).fill('image/png')].map(type => new File(['x'], 'shot', { type }));
   fireEvent.drop(box(), { dataTransfer: { types: ['Files'], files } });
   expect(await screen.findAllByAltText('shot', {}, PATIENCE)).toHaveLength(4);
@@ -112,7 +112,7 @@ test('of dropped files, four images are attached and each other one is refused w
   expect(sent).toMatchObject([{ text: '', images: Array.from({ length: 4 }, () => ({ type: 'image/png', data: btoa('x') })) }]);
 });
 
-test('after a choice, or on the way to an image, the box has the keyboard', async () => {
+test('after a choice, and when the user attaches an image, the message box has the focus', async () => {
   const access = screen.getByRole('button', { name: /^Access/ });
   access.focus();
   fireEvent.keyDown(access, { key: 'Enter' });

@@ -30,7 +30,7 @@ test('a follow-up is not sent while the user edits it, and then with its new tex
   expect(sent.map(({ text }) => text)).toEqual(['first', 'better', 'third']);
 });
 
-test('a follow-up that was being edited goes on once the user has left for another thread, unless they had begun to change it', () => {
+test('a follow-up that is open for editing is sent once the user switches to another thread, unless its text was changed', () => {
   const sent: ChatRequest[] = [];
   fakeQv({ 'chat:send': request => (sent.push(request), { ok: true }) });
   const { newChat, send, enqueue, apply } = useHomeChat.getState();

@@ -62,7 +62,7 @@ async function mounted(engine: VoiceStatus['engine'] | Promise<never>) {
   return { state: store.getState, toggle, end };
 }
 
-test('a recording that is left running ends after two minutes and is transcribed', async () => {
+test('a recording that nobody stops ends after two minutes and is transcribed', async () => {
   const { toggle, state } = await mounted('cpp');
   vi.useFakeTimers();
   toggle();
@@ -75,7 +75,7 @@ test('a recording that is left running ends after two minutes and is transcribed
   expect([state().phase, microphones[0]!.stopped, inserted()]).toEqual(['idle', true, 'Hello']);
 });
 
-test('a microphone that is still being opened is asked for once, and closed when its button has gone', async () => {
+test('a microphone that is still being opened is requested once, and closed when its button is gone', async () => {
   const { toggle, end } = await mounted('cpp');
   toggle();
   toggle();
@@ -85,7 +85,7 @@ test('a microphone that is still being opened is asked for once, and closed when
   expect(recordings).toEqual([]);
 });
 
-test('a recording goes on in another thread and ends with its button, and its words go to the thread in which they were said', async () => {
+test('a recording continues in another thread and ends with its button, and its text is added to the thread in which it began', async () => {
   const { toggle, end, state } = await mounted('cpp');
   toggle();
   microphones[0]!.open();

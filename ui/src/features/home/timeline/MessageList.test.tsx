@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-test('the work of a finished reply folds away above its answer, and nothing in it goes on turning', async () => {
+test('the steps of a finished reply are folded above its answer, and no spinner in them goes on turning', async () => {
   const calls = ['get_task', 'ToolSearch', 'get_task', 'shell'].map((name, id): TurnEvent => ({
     type: 'tool',
     id: String(id),
@@ -50,7 +50,7 @@ test('the work of a finished reply folds away above its answer, and nothing in i
   expect(document.querySelector('.animate-spin')).toBeNull();
 });
 
-test('a question card sends once every question has an answer; typed text counts before picks', async () => {
+test('a question card is sent once every question has an answer, and a typed text replaces the choices', async () => {
   const options = ['A', 'B'].map(label => ({ label, description: '' }));
   const questions = [
     { question: 'Which?', header: '', options, multiSelect: true },
@@ -71,7 +71,7 @@ test('a question card sends once every question has an answer; typed text counts
   ]);
 });
 
-test('an answer is kept until the agent has it, in sight and ready to be copied, and then it goes', async () => {
+test('an answer stays in sight and can be copied until the agent has received it', async () => {
   const ask = (promptId: string) =>
     tell({
       type: 'prompt',
@@ -99,7 +99,7 @@ test('an answer is kept until the agent has it, in sight and ready to be copied,
   expect([document.activeElement, field.readOnly, field.disabled]).toEqual([field, true, false]);
 });
 
-test('a card names the task that a call changes, where the call names its server and the task is there', async () => {
+test('a card names the task that a call changes, if the call names its server and the task can be read', async () => {
   const project = { short_name: '' };
   const request = vi.fn<AllHandlers['api:request']>(({ path }) =>
     path.includes('/51/')

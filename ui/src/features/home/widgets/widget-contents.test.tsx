@@ -11,7 +11,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('when the server fails later on, the tasks stay under its error, and an empty list is not called empty', async () => {
+test('when the server fails later, the tasks stay below its error, and an empty list is not reported as empty', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-12-27T12:00') });
   const items = [{ id: 4, case_no: 4, title: 'Fix login', due_date: '2026-12-20' }];
   let answer = ({ path }: ApiRequest): ApiResult => ({

@@ -20,7 +20,7 @@ test.each([
   expect(diskHealth([volume(available, total)]).tone).toBe(tone);
 });
 
-test('the fullest drive speaks, the first of equals, and none is unknown', () => {
+test('the fullest drive decides, the first one of equals, and without any the health is unknown', () => {
   expect(diskHealth([volume(50, 100), volume(9, 100)])).toMatchObject({
     sentence: '9.0 GB free of 100 GB on your app data drive. Running low.',
     others: [{ name: 'home drive', tone: 'ok', usedPercent: 50 }],

@@ -71,7 +71,7 @@ const enabled = async (name: string) => {
   return button(name);
 };
 
-test('defects are listed newest first; the agent that fixes them hears of the open ones', async () => {
+test('defects are listed newest first, and the agent that fixes them is told the open ones', async () => {
   show(4);
   await screen.findByText('2 open / 3');
   expect(screen.getAllByRole('listitem').map(row => row.textContent)).toEqual([
@@ -114,7 +114,7 @@ test('defects are listed newest first; the agent that fixes them hears of the op
   await waitFor(async () => expect(await isBusy('Run QA')).toBe(false));
 });
 
-test('who may not give the task to an agent can start none on it', async () => {
+test('a user who may not assign agents to the task can start none on it', async () => {
   allowed = false;
   show(5);
   for (const name of ['Run QA', 'Fix with agent']) {
@@ -123,7 +123,7 @@ test('who may not give the task to an agent can start none on it', async () => {
   }
 });
 
-test('statuses and numbers read as people write them', () => {
+test('statuses and numbers are shown as people write them', () => {
   const states = ['Fixed', ' CLOSED ', 'duplicate', 'retest', 'reopened', 'new', null];
   expect(states.map(status => isOpenDefect(readDefect({ status })))).toEqual([false, false, false, false, true, true, true]);
   expect([{ id: 5 }, { id: 5, defect_no: 7 }].map(defect => defectLabel(readDefect(defect)))).toEqual(['#5', 'BUG-7']);

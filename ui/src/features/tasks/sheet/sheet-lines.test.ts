@@ -34,7 +34,7 @@ test.each([
   ['due_date', true, '2 3 1 4'],
   ['sprint', false, '1 3 2 4'],
   ['agent', false, '1 2 3 4'],
-])('by %s, descending %s: names count, not ids, and what is missing comes last', (id, desc, order) => {
+])('by %s, descending %s: names count, not ids, and missing values come last', (id, desc, order) => {
   const lines = sheetLines([{ ...group, hasMore: false }], { ...grouped, grouped: false, sort: [{ id, desc }] });
   expect(keys(lines)).toBe(order);
 });
@@ -48,7 +48,7 @@ test('a row keeps its place while it is edited', () => {
   expect(keys(sheetLines([edited], { ...grouped, grouped: false, sort, placeOf }))).toBe('3 2 1 4');
 });
 
-test('a folded group is its heading alone; without grouping nothing can be folded', () => {
+test('only the heading of a folded group is left; without groups nothing can be folded', () => {
   const collapsed = new Set(['a']);
   expect(keys(sheetLines([group], grouped))).toBe('group a 1 2 3 4 more a');
   expect(keys(sheetLines([group], { ...grouped, collapsed }))).toBe('group a');

@@ -4,7 +4,7 @@ import { loadWikiImages } from './images.js';
 
 afterEach(() => vi.useRealTimers());
 
-test('a few pictures load at once, a silent server does not stop the rest, and a page that was left loads no more', async () => {
+test('only a few pictures load at once, a server that does not answer does not stop the rest, and a closed page loads no more', async () => {
   vi.useFakeTimers();
   const asked: string[] = [];
   const silent = (address: string) => new Promise<never>(() => void asked.push(address));

@@ -13,7 +13,7 @@ test.each([
   ['<p role="dialog">a</p><p role="alertdialog">b</p><p role="note">c</p>', '<p>a</p><p>b</p><p role="note">c</p>'],
   ['<ol start="3" type="a"><li>a</li></ol>', '<ol start="3"><li>a</li></ol>'],
   [null, ''],
-])('only the vocabulary stays, case %#', (html, clean) => {
+])('only allowed elements stay, case %#', (html, clean) => {
   expect(sanitizeWikiHtml(html)).toBe(clean);
 });
 
