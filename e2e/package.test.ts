@@ -113,7 +113,7 @@ test('a build installs the next version when it ends, and nothing that is old, f
 
   await app.restart();
   expect(await version()).toBe('1.1.0');
-  await expect.poll(() => readdirSync(join(app.folder, '.cache/quorvel'))).toHaveLength(1); // the unpacked old build has gone
+  await expect.poll(() => readdirSync(join(app.folder, '.cache/quorvel'))).toHaveLength(1); // the unpacked old build was deleted
 
   // Some of the unpacked files are deleted, as a cache cleaner does.
   app.process.kill();

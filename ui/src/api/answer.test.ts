@@ -173,7 +173,7 @@ test('no row moves while the user reads the next one or is about to click it, ho
   await wait(500);
   expect(result.current.value).toBe(2);
 
-  // Writing alone holds nothing back. Whoever has changed a row before wants to find the others in their places.
+  // Writing alone delays nothing. A user who has changed a row before expects the others in their places.
   document.body.innerHTML = '<li><input></li><p role="option" tabindex="0"></p>';
   const field = document.querySelector('input')!;
   const choice = document.querySelector('p')!;

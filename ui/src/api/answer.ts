@@ -1,13 +1,13 @@
-// How the page asks. Answers can arrive out of order, and each of these drops the late ones.
+// Requests of components. Answers can arrive out of order, and each of these functions drops the late ones.
 //
-// `useAnswer` is for what a component shows. It asks by itself: at first, when the subject changes, and as often as it polls.
-// `useAnswerInSight` is for what a tab shows, which others may change: it also asks when the user comes back to it.
-// `useNewest` is for a component that asks at a time of its own, such as for the next page of a list.
+// `useAnswer` is for what a component shows. It asks by itself: at first, when the subject changes, and at each poll.
+// `useAnswerInSight` is for what a tab shows and others may change: it also asks again when the user comes back to the tab.
+// `useNewest` is for a component that decides itself when to ask, such as for the next page of a list.
 // `sharedLoad` (shared-load.ts) is for what many components need and one request can answer, such as the installed tools.
-// `usePoll` (poll.ts) is for what repeats and shows no answer.
+// `usePoll` (poll.ts) is for repeated work whose answer is not shown.
 //
-// `useAnswer` remembers the question that it asked last. An answer to any other question is late and has no effect. The value
-// that it keeps belongs to a subject: as soon as `about` changes, the old value is gone, even before the new one is there.
+// `useAnswer` remembers its last question. An answer to any other question is late and has no effect. The value that it keeps
+// belongs to a subject: as soon as `about` changes, the old value is gone, even before the new one has arrived.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { changeKeptAnswer, keepAnswer, keptAnswer } from './kept-answers.js';
 import { thisMoment, type Change, type Moment } from './known-changes.js';
@@ -17,8 +17,8 @@ import { sentenceOf } from './sentence.js';
 import { whenUserIsDone } from './user-busy.js';
 
 /**
- * Call `const isNewest = begin()` before the request, and after each `await` do `if (!isNewest()) return`. It turns false with
- * the next `begin`, and when the component goes. `join` begins no new round: use it for a further page of the same list.
+ * Call `const isNewest = begin()` before the request, and after each `await` do `if (!isNewest()) return`. It is false after the
+ * next `begin`, and when the component is gone. `join` leaves the last `begin` valid: use it for a further page of the same list.
  */
 export function useNewest() {
   const round = useRef(0);
@@ -38,22 +38,22 @@ export function useNewest() {
 
 export interface Answer<T> {
   value: T | undefined;
-  /** One sentence; after a failed reload the old value stays beside it. */
+  /** One sentence. After a failed reload the old value stays beside it. */
   error: string | undefined;
-  /** True for the first load and for `reload`. Polls and most renewals show no sign of it. */
+  /** True for the first load and for `reload`, but not for polls and most renewals. */
   loading: boolean;
   reload: () => void;
-  /** Changes the kept value, such as after a write. A question that was under way is asked again, as its answer is stale. */
+  /** Changes the kept value, such as after a write. A request that is under way is sent again, as its answer would be out of date. */
   patch: (change: (value: T) => T) => void;
 }
 
-/** Gets the value that is in sight, of which an answer may have to keep something. */
+/** Gets the value in sight, as an answer may have to keep a part of it. */
 type Ask<T> = ((shown: T | undefined) => Promise<T>) | null | undefined | false;
 
 export interface AnswerOptions extends PollOptions {
   /** A change of this value reloads. */
   reloadOn?: unknown;
-  /** For a view that comes and goes: with the same name and `about`, the next one starts with this one's last answer. */
+  /** For a view that is opened again and again: with the same name and `about`, it starts with the last answer of the one before. */
   keptAs?: string;
 }
 
@@ -70,15 +70,15 @@ interface Last<T> {
 }
 
 interface QuestionOptions extends Pick<AnswerOptions, 'reloadOn'>, Pick<SightOptions<unknown>, 'picksRows'> {
-  /** Under this name, the answer outlives the view. */
+  /** Under this name, the answer is kept when the view is closed. */
   keptUnder?: string | undefined;
 }
 
-/** What both kinds of answer have in common. */
+/** What `useAnswer` and `useAnswerInSight` have in common. */
 function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, keptUnder, picksRows = false }: QuestionOptions) {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
-  /** Another object for each reload. */
+  /** A new object for each reload. */
   const [reloading, setReloading] = useState({ keepsRows: false });
   const round = useMemo(() => ({ subject, reloading, reloadOn }), [subject, reloading, reloadOn]);
   const [last, setLast] = useState<Last<T>>();
@@ -100,8 +100,8 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
   const reload = useCallback(() => setReloading({ keepsRows: picksRows }), [picksRows]);
 
   /**
-   * Asks even if a question is under way, whose answer then has no effect. With `keepsRows`, the new answer takes the place of the
-   * rows in sight only when the user is done with them.
+   * Asks even while a request is under way, whose answer then has no effect. With `keepsRows`, the new answer replaces the rows
+   * in sight only when the user is done with them.
    */
   async function load(keepsRows = false): Promise<void> {
     if (!ask) return;
@@ -169,8 +169,8 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
 }
 
 /**
- * `about` lists all that the question depends on. A reload keeps the old value in sight until the new one is there, and an
- * answer with the same JSON keeps the same object. Without `ask`, nothing is asked.
+ * `about` lists everything that the request depends on. A reload keeps the old value in sight until the new one has arrived, and
+ * an answer with the same JSON keeps the same object. Without `ask`, there is no request.
  */
 export function useAnswer<T>(
   ask: Ask<T>,
@@ -183,13 +183,13 @@ export function useAnswer<T>(
 }
 
 export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor' | 'whileBusy'> {
-  /** Which changes concern what is shown. */
+  /** Which changes affect what is shown. */
   isAbout?: (change: Change, shown: T | undefined) => boolean;
-  /** For rows that are ticked to be changed together: `reload` keeps their places, too, and `loading` also tells of a renewal. */
+  /** For rows that are ticked to be changed together: `reload` also keeps their places, and `loading` is also true during a renewal. */
   picksRows?: boolean | undefined;
 }
 
-/** For what a tab shows. Nothing is asked before the tab is in sight, and from then on `useRenewal` says when to ask again. */
+/** For what a tab shows. The first request waits until the tab is in sight, and `useRenewal` decides when to ask again. */
 export function useAnswerInSight<T>(
   ask: Ask<T>,
   about: readonly unknown[],

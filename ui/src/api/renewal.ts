@@ -3,34 +3,34 @@ import { isUserBusy } from './user-busy.js';
 import { changesSince, onChange, type Change, type Moment } from './known-changes.js';
 import { useInSight } from './poll.js';
 
-/** What a server said more recently is not asked for again, unless a change of it is known. */
+/** An answer that is younger than this is not asked for again, unless a change of it is known. */
 export const FRESH_MS = 10_000;
-/** Agents write several things in a row: the first shows at once, and the others together. */
+/** Agents write several things in a row: the first is shown at once, and the others together. */
 const BURST_MS = 500;
 const CLOCK_MS = 10_000;
 
 export interface Renewal {
-  /** When the view asked last, for whatever reason; null before it has asked at all. */
+  /** When the view last asked, for whatever reason; null before its first request. */
   asked: RefObject<Moment | null>;
-  /** The tab that the view stands beside, if it is in none: another one there counts as coming back. */
+  /** For a view that is beside a tab and not in one: when another tab takes that place, this counts as coming back. */
   beside?: string | undefined;
   /** For how many milliseconds an answer counts as fresh. */
   freshFor?: number | undefined;
-  /** Also renews while the user is busy with rows: this view has none that could move. */
+  /** Also renews while the user is busy with rows, as this view has none that could move. */
   whileBusy?: boolean | undefined;
-  /** Which changes concern the view. */
+  /** Which changes affect the view. */
   isAbout?: ((change: Change) => boolean) | undefined;
-  /** Whether the view waits for an answer, which asking again would drop. */
+  /** Whether the view waits for an answer, which would be dropped if it asked again. */
   isAsking?: (() => boolean) | undefined;
-  /** Asks again, and leaves in sight what is there. */
+  /** Asks again, and keeps showing the old value meanwhile. */
   renew: () => void;
 }
 
 const never = () => false;
 
 /**
- * The one rule by which a view learns what others do: it asks again when its tab or the window comes back to the front, when
- * the computer has slept, and after a burst of known changes. A view that nobody sees asks for nothing, and catches up once when it comes back.
+ * The one rule by which a view learns of changes: it asks again when its tab or the window comes back to the front, when the
+ * computer has slept, and after a burst of known changes. Out of sight it does not ask, but once when it comes back.
  */
 export function useRenewal(renewal: Renewal): void {
   const { asked, beside, freshFor = FRESH_MS, whileBusy = false, isAbout = never, isAsking = never, renew } = renewal;
@@ -63,7 +63,7 @@ export function useRenewal(renewal: Renewal): void {
     let last = Date.now();
     const clock = setInterval(() => {
       const now = Date.now();
-      if (now - last > 3 * CLOCK_MS) look(); // timers stand still while the computer sleeps
+      if (now - last > 3 * CLOCK_MS) look(); // timers stop while the computer sleeps
       last = now;
     }, CLOCK_MS);
     return () => {

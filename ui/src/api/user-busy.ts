@@ -1,12 +1,12 @@
-// While somebody ticks, drops or edits rows, no row may move: another one would come to lie under the next click.
+// While the user ticks, moves or edits rows, no row may move, or the next click would hit another one.
 import { useMemo, useState } from 'react';
 import { create } from 'zustand';
 
-/** After ticking a row, people look at the next one for about so long before they click it. */
+/** After ticking a row, people look at the next one for about this long before they click it. */
 const LOOK_MS = 2500;
-/** A pointer that has moved so lately is on its way to a row. */
+/** If the pointer has moved this recently, it is on its way to a row. */
 const AIM_MS = 700;
-/** With the pointer or the keyboard at the next row, the user may take so long to read it. */
+/** With the pointer or the focus at the next row, the user may take this long to read it. */
 const READ_MS = 8000;
 const CHECK_MS = 100;
 
@@ -17,12 +17,12 @@ let isOnTickBox = false;
 let openEditors = 0;
 let nextCheck: ReturnType<typeof setTimeout> | undefined;
 
-/** Some tests of what asks the servers have no page. */
+/** Some tests of requests have no page. */
 const hasPage = () => typeof window !== 'undefined';
 const hasKeyboard = (selector: string) => hasPage() && document.activeElement?.matches(selector) === true;
 
 function check(): void {
-  // Writing in a row and reading its choices count as busy, however long they take.
+  // Typing in a row and reading its choices count as busy, however long they take.
   const isInRow = isUserBusy() && hasKeyboard(':is(li, tr) input:not([data-date]), [role="option"]');
   if (isInRow || openEditors > 0) changedAt = performance.now();
   const isAiming = isOnTickBox || performance.now() - movedAt < AIM_MS;
@@ -57,13 +57,13 @@ export function markOpenEditor(): () => void {
   };
 }
 
-/** Call it when the user begins what the list has to show at once, such as a change of many rows. */
+/** Call it for a change that the list must show at once, such as one of many rows. */
 export function markUserDone(): void {
   changedAt = -Infinity;
-  useUser.setState({ isBusy: false }); // also while the keyboard is still among the choices that the change was picked from
+  useUser.setState({ isBusy: false }); // even if the focus is still in the menu from which the change was chosen
 }
 
-/** Saves what the user has changed in a list. The rows keep their places until the user is done, also on a slow server. */
+/** Saves a change that the user has made in a list. The rows keep their places until the user is done, even on a slow server. */
 export async function saveKeepingRows<T>(save: () => Promise<T>): Promise<T> {
   markUserBusy();
   try {
@@ -77,7 +77,7 @@ export async function saveKeepingRows<T>(save: () => Promise<T>): Promise<T> {
 export const isUserBusy = (): boolean => useUser.getState().isBusy;
 export const useIsUserBusy = (): boolean => useUser(({ isBusy }) => isBusy);
 
-/** For rows that a slow server sends while the user is already on the way to one of those in sight. */
+/** Wait for this before showing rows that have arrived late, when the user may already be aiming at one of those in sight. */
 export async function whenUserIsDone(): Promise<void> {
   if (!isUserBusy()) return;
   await new Promise<void>(resolve => {
@@ -88,7 +88,7 @@ export async function whenUserIsDone(): Promise<void> {
   });
 }
 
-/** The value as it was when the user was last not busy. The first one is taken at once, as the user may be busy in another list. */
+/** The value as it was when the user was last not busy. The first value is used at once, as the user may be busy in another list. */
 export function useSettled<T>(value: T): T {
   const isBusy = useIsUserBusy();
   const [settled, setSettled] = useState(value);
@@ -98,8 +98,8 @@ export function useSettled<T>(value: T): T {
 }
 
 /**
- * Returns a function that gives a row as it was when the user was last not busy. A list that sorts its rows by what can be ticked
- * in them sorts by those, so that each row keeps its place and still shows at once what is ticked.
+ * Returns a function that returns a row as it was when the user was last not busy. A list whose rows are sorted by something that
+ * can be ticked in them sorts by these. So each row keeps its place, but shows the new tick at once.
  */
 export function usePlaces<Row extends { id: number }>(rows: readonly Row[] | undefined): (row: Row) => Row {
   const settled = useSettled(rows);

@@ -123,7 +123,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     ...(model && { model }),
     ...(autoApprove && { autoApprove: 1, unseenRun: purpose }),
   });
-  tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id); // the task's AI work shows the spin-off, whoever started it
+  tellPage(TASK_AGENT_CHANGED_EVENT, task.uniq_id); // the task's AI work then shows the spin-off
 }
 
 /** Colleagues have written the other profiles, and anybody who hands on a task can choose one for it. */

@@ -205,7 +205,7 @@ test('what was saved here is shown at once, and moves to its new place once the 
   const [load, ...others] = takeCalls();
   expect([load!.path, others]).toEqual(['/scrum/api/backlog', []]);
 
-  // Whoever has made a new task, or has changed many, waits for the list.
+  // After creating a task or changing many, the user waits for the list.
   await load!.answer({ a: [1, 2] });
   act(() => {
     result.current.editTask(2, { title: 'Newer' });

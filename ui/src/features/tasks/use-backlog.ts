@@ -18,21 +18,21 @@ export interface BacklogChoice {
   pageSize: number;
 }
 
-/** The first pages of all groups as the server sent them, with the further pages and the edits since. */
+/** The first pages of all groups as the server sent them, with the pages and edits that were added since. */
 interface Backlog {
-  /** What the user had chosen when it was asked for. */
+  /** What the user had chosen when this was requested. */
   choice: string;
   groupedBy: GroupBy;
   data: BacklogPage;
-  /** Where Load more has begun in each group. */
+  /** The offset at which "Load more" has started in each group. */
   offsets: Readonly<Record<string, number>>;
   /** By group. */
   loadingMore: Readonly<Record<string, boolean>>;
-  /** Why the last Load more failed. */
+  /** Why the last "Load more" failed. */
   error: string | null;
 }
 
-/** The first pages of all groups, and further ones of single groups. A change of a task keeps all that were loaded. */
+/** The first pages of all groups, and further ones of single groups. After a change of a task, all loaded rows stay. */
 export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pageSize }: BacklogChoice) {
   const choice = JSON.stringify([groupBy, hideClosed, filters, pageSize]);
   const fetchPages = (offsets?: Backlog['offsets']) =>
@@ -51,7 +51,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   const { value, reload, patch } = answer;
   const isOfChoice = value?.choice === choice;
   const isBusy = useIsUserBusy();
-  // The rows stay as they are until the user is done with them, so nobody has to wait for the list.
+  // The rows stay as they are until the user is done with them, so the user never waits for the list.
   const loading = answer.loading && !(isBusy && isOfChoice);
 
   async function loadMore(group: string): Promise<void> {
@@ -62,14 +62,14 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
     patch(now => ({ ...mark(now, true), offsets }));
     try {
       const more = await fetchPages(offsets);
-      // A list that was asked for since brings these rows itself.
+      // A list that was requested since contains these rows itself.
       if (isNewest()) patch(now => ({ ...mark(now, false), data: withMore(now.data, group, more) }));
     } catch (e) {
       if (isNewest()) patch(now => ({ ...mark(now, false), error: sentenceOf(e) }));
     }
   }
 
-  /** Shows at once what was saved. A save that ends after a switch of project changes no row of the new one. */
+  /** Shows what was saved at once. A save that ends after the user has switched to another project changes none of its rows. */
   const editTask = useCallback(
     (taskId: number, fields: Partial<BacklogTask>) => {
       markUserBusy();
@@ -78,11 +78,11 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
     [patch],
   );
 
-  // After a failed load with another choice, the rows would pass for what was asked for.
+  // After a failed load with another choice, the old rows would look like those that were asked for.
   const shown = answer.error && !isOfChoice ? undefined : value;
   return {
     data: shown?.data ?? null,
-    /** How the data is grouped: the choice may have changed since it was asked for. */
+    /** How the data is grouped. The choice may have changed since it was requested. */
     groupedBy: shown?.groupedBy ?? groupBy,
     loadingMore: shown?.loadingMore ?? {},
     loading,
@@ -93,10 +93,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   };
 }
 
-/**
- * Fetches as many rows of each group as are shown already, so that a reload takes none away from under the user, and those that
- * Load more is waiting for.
- */
+/** Loads as many rows of each group as are already shown, so that a reload removes none, and those that "Load more" is waiting for. */
 async function fetchAsFar(fetchPages: (offsets?: Backlog['offsets']) => Promise<BacklogPage>, shown?: Backlog) {
   const wanted = (group: string) => (shown?.data.tasksByGroup[group]?.length ?? 0) + (shown?.loadingMore[group] ? 1 : 0);
   let page = await fetchPages();
