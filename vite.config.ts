@@ -12,12 +12,12 @@ const PAGES = {
 };
 
 /**
- * The small pages load nothing but files of their own. Pictures go to the clipboard through any of them, by a data: address.
+ * The small pages may load only their own files. Pictures get into the clipboard through any of them, with a data: address.
  * The development server needs more than this.
  */
 const OWN_FILES_ONLY = `<meta http-equiv="Content-Security-Policy" content="default-src 'self'; img-src 'self' data:" />`;
 
-/** Built pages lie at the top of the output; the development server answers for them there too. */
+/** The built pages are at the top of the output folder. The development server gets the same addresses. */
 function pagesAtTheTop(): Plugin {
   return {
     name: 'pages-at-the-top',
@@ -35,7 +35,7 @@ function pagesAtTheTop(): Plugin {
           const page = bundle[file];
           if (page?.type !== 'asset') continue;
           delete bundle[file];
-          // Nothing is painted before the script has chosen the theme, or dark windows would flash white at each start.
+          // Nothing is shown before the script has set the theme. Otherwise dark windows would flash white at each start.
           let source = String(page.source).replaceAll('<script type="module"', '$& blocking="render"');
           if (fileName !== 'index.html') source = source.replace('<head>', `$&${OWN_FILES_ONLY}`);
           this.emitFile({ type: 'asset', fileName, source });
@@ -45,7 +45,7 @@ function pagesAtTheTop(): Plugin {
   };
 }
 
-/** The app's pages may not hold inline scripts, which the development server adds: they become files. */
+/** The app's pages may not have inline scripts, which the development server adds. So these become files. */
 function inlineScriptsAsFiles(): Plugin {
   const scripts: string[] = [];
   return {
@@ -68,9 +68,9 @@ function inlineScriptsAsFiles(): Plugin {
 }
 
 /**
- * While a scroll area moves, its library watches it in every frame. If the area was closed meanwhile, it would go on for ever:
- * https://github.com/radix-ui/primitives/issues/1973. The browser's own scroll bars would take room from the content, which
- * would no longer stand in line with the headers above.
+ * The scroll area's library checks a moving area in every frame, and never stops if the area is closed meanwhile:
+ * https://github.com/radix-ui/primitives/issues/1973. The browser's own scroll bars would take up width, so that the content
+ * would no longer be in line with the headers above.
  */
 function closedScrollAreasRest(): Plugin {
   const watch = /const removeUnlinkedScrollListenerRef = (\w+)\.useRef\(.*?\);/;
@@ -91,30 +91,31 @@ function closedScrollAreasRest(): Plugin {
 export default defineConfig({
   appType: 'mpa',
   publicDir: 'ui/public',
-  // The pages of the app know the development server by this name: QV_DESKTOP_UI_DEV_URL.
+  // The app's pages reach the development server under this name: QV_DESKTOP_UI_DEV_URL.
   server: { ws: { protocol: 'ws', host: 'quorvel-ui.localhost', clientPort: 80 } },
   plugins: [react(), tailwind(), pagesAtTheTop(), inlineScriptsAsFiles(), closedScrollAreasRest()],
-  worker: { format: 'es' }, // so that a worker too loads grammars only when it needs them
+  worker: { format: 'es' }, // so that a worker also loads grammars only when it needs them
   build: {
     outDir: 'ui/out',
     emptyOutDir: true,
     license: true,
     target: 'esnext',
-    chunkSizeWarningLimit: 1200, // in kB before compression; what counts is measured by the benchmark
+    chunkSizeWarningLimit: 1200, // in kB before compression; the benchmark measures what matters
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
     rolldownOptions: {
       input: Object.values(PAGES).map(file => fileURLToPath(new URL(file, import.meta.url))),
       output: {
-        // Left alone, the bundler cuts what the screens share into more than a hundred files, and each is a request at the start.
+        // By default, the bundler splits what the screens share into over a hundred files, each of which is a request at the
+        // start.
         codeSplitting: {
           groups: [
-            { name: 'contract', tags: ['$initial'], test: /src.contract/ }, // the small pages need no more than this
-            // The browser parses these side by side.
+            { name: 'contract', tags: ['$initial'], test: /src.contract/ }, // the small pages need only this
+            // The browser parses these in parallel.
             { name: 'react', tags: ['$initial'], test: /node_modules.(react|react-dom|scheduler)[\\/]/ },
             { name: 'controls', tags: ['$initial'], test: /node_modules.(@radix-ui|@floating-ui)[\\/]/ },
             { name: 'libraries', tags: ['$initial'], test: /node_modules.*\.m?[jt]sx?$/ },
-            // The folder of the whole project may be called "ui" too: the small pages' scripts must stay out all the same.
+            // The folder of the whole project may also be called "ui", but the small pages' scripts must not be included.
             { name: 'workbench', tags: ['$initial'], test: /^(?!.*src.renderer).*ui.src.*\.m?[jt]sx?$/ },
             { name: 'icons', test: /lucide-react/ },
             { name: 'common', test: /ui.src.(api|kit|stores|shared.(agents|format|tabs|tasks))[\\/]/ },

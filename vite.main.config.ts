@@ -1,6 +1,6 @@
 import { defineConfig } from 'vite';
 
-// The main process as a few files: Node.js takes longer to find and link hundreds of modules than to run them.
+// Bundles the main process into a few files: Node.js takes longer to find and link hundreds of modules than to run them.
 export default defineConfig({
   publicDir: false,
   // These libraries are native, or look for native helpers beside their own files.

@@ -2,15 +2,15 @@ import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-// Most tests start git, a browser or other real programs, which a busy machine slows down many times over.
+// Most tests start git, a browser or other real programs, which are many times slower on a busy machine.
 const patient = { testTimeout: 240_000, hookTimeout: 240_000, expect: { poll: { timeout: 45_000 } } };
 const inTheApp = { ...patient, setupFiles: ['e2e/no-uncaught.ts'] };
-/** It takes another road each time, so it searches for faults and is no part of `npm test`. */
+/** It does something else each time, to search for faults, and is not part of `npm test`. */
 const RANDOM_USE = 'e2e/random-use.test.ts';
-/** It needs a small file system to fill, which only root can make. */
+/** It needs a small file system to fill, which only root can create. */
 const FULL_DISK = 'e2e/full-disk.test.ts';
 
-/** Vitest takes a small file for a quick one. These take a minute or so, and would run on alone at the end of their stage. */
+/** Vitest expects small files to be quick. These take a minute or so, and would run last, with nothing beside them. */
 const SLOW_FILES = /\/(checkpoints|changes|real-tools|survival|days-work|accessibility|automations)\.test\.ts$/;
 
 class SlowFilesFirst extends BaseSequencer {
@@ -39,7 +39,7 @@ export default defineConfig({
           name: 'app',
           include: ['e2e/**/*.test.ts'],
           exclude: [FULL_DISK, RANDOM_USE],
-          // Each file starts the app with a browser of its own.
+          // Each file starts the app with its own browser.
           maxWorkers: Math.min(5, Math.ceil(availableParallelism() * 0.6)),
           sequence: { groupOrder: 1 }, // after the others
         },

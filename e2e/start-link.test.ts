@@ -74,7 +74,7 @@ test(
     await expect.poll(isHidden).toBe(true);
     await app.launchAgain(LINK);
     await expect.poll(() => app.asked('zenity'), SLOW).toMatch(/Start Claude Code on ALP-4\?.*Branch: qv\/ALP-4-/s);
-    expect(await isHidden(), 'whoever follows a link is in the browser').toBe(true);
+    expect(await isHidden(), 'the user follows links in the browser').toBe(true);
     await app.xdotool('windowactivate', workbench);
     await expect.poll(isHidden).toBe(false);
     expect(existsSync(join(app.folder, WORKTREE))).toBe(false);

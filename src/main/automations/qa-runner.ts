@@ -70,7 +70,7 @@ export type QaRunner = ReturnType<typeof createQaRunner>;
 
 export function createQaRunner({ settings, request, projectFolder, person, hasWindow, push, now }: QaRunnerOptions) {
   const status: Omit<QaStatus, 'enabled'> = { lastCheck: null, queued: 0, started: [], error: null };
-  /** The last start of each task that the page has not confirmed yet, by the task's id. The one that has waited longest is first. */
+  /** The last start of each task that the page has not confirmed yet, by the task's id, oldest first. */
   const pending = new Map<number, QaStartRequest & { failedAt?: number }>();
   /** The queue as the server last listed it, without the entries that cannot be read. */
   let queue: AgentQueueEntry[] = [];
