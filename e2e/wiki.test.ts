@@ -123,6 +123,7 @@ test('hostile text runs nothing, loads nothing and breaks nothing, wherever it i
   const hostile = `${markup}<style>@import "https://${host}"</style><img src="/\\${host}/b"><p style="background:url(https://${host})">a</p>
     <svg><image href="https://${host}"/></svg><form><input name="localName"></form><img name="body"><img name="createElement">
     <a href="java&#9;script:${run}">Tab link</a> <a href="&#1;javascript:${run}">Control link</a>
+    <math><mtext><table><mglyph><style><!--</style><img title="--&gt;&lt;img src=x onerror=${run}&gt;"></table></mtext></math>
     <a data-docref="../../logout">Path link</a>${'<div>'.repeat(2000)}${'</div>'.repeat(2000)}`;
   const label = `${markup}<img src=https://${host}/label>`;
   Object.assign(firstPage(desktop), {

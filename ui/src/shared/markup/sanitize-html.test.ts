@@ -26,6 +26,10 @@ test.each([
   expect(sanitizeHtml(clean)).toBe(clean);
 });
 
+test('a text can be cleaned however deep it is nested', () => {
+  expect(sanitizeHtml(`${'<font>'.repeat(5000)}<b>deep`)).toBe('<b>deep</b>');
+});
+
 test.each([
   ['https://x.example/a?b=c:d', true],
   ['MAILTO:ann@x.example', true],
@@ -33,6 +37,7 @@ test.each([
   ['a b:c', true],
   ['javascript:x()', false],
   [' \n\u0001jAvA\tscr\nipt:x()', false],
+  ['\u00a0javascript:x()', false],
   ['data:text/html,x', false],
   ['file:///etc/passwd', false],
 ])('the link %j stays: %s', (href, stays) => {
