@@ -119,24 +119,30 @@ export function markdownWords(text: string): string {
 
 const SHOWN_ATTRIBUTES = ['href', 'title', 'start', 'src', 'alt'];
 
+/** A link to a file does not stay a link. Its path follows the text, or it would be lost when somebody saves that. */
+const pathInBrackets = (path: string, text: string) => (path === '' || path === text || path.startsWith('#') ? '' : ` (${path})`);
+
 function appendRendered(node: ReactNode, to: Element): void {
   if (typeof node === 'string') to.append(node);
   if (Array.isArray(node)) for (const child of node) appendRendered(child, to);
   if (!isValidElement<PropsWithChildren<Record<string, unknown>>>(node)) return;
   const { type, props } = node;
   if (type === 'input') return to.append(props['checked'] ? '[x]' : '[ ]'); // descriptions show no checkboxes
-  if (type === 'a' && !WEB_LINK.test(String(props['href']))) return appendRendered(props.children, to); // as `Link` shows it
+  if (type === 'a' && !WEB_LINK.test(String(props['href']))) {
+    appendRendered(props.children, to);
+    return to.append(pathInBrackets(decodeURI(String(props['href'])), wordsIn(props.children)));
+  }
   const element = typeof type === 'string' ? to.appendChild(to.ownerDocument.createElement(type)) : to;
   for (const name of SHOWN_ATTRIBUTES) if (props[name]) element.setAttribute(name, String(props[name]));
   appendRendered(props.children, element);
 }
 
-/** For opening a Markdown text in an editor of HTML. It looks the same there as in `ChatMarkdown`. */
+/** For opening a Markdown text in an editor of HTML. It looks there as in `ChatMarkdown`, but for the paths of linked files. */
 export function markdownAsHtml(text: string): string {
   if (hasEndlessLine(text)) return typedToHtml(text);
   const box = document.implementation.createHTMLDocument().createElement('div'); // pictures are not loaded in this document
   try {
-    appendRendered(renderMarkdown({ children: text, remarkPlugins: pluginsWithBreaks }), box);
+    appendRendered(renderMarkdown({ children: text, remarkPlugins: pluginsWithBreaks, urlTransform: address => address }), box);
   } catch {
     return typedToHtml(text);
   }
