@@ -28,7 +28,14 @@ test('each screen shows what others have changed, and loads once when it comes b
   tasks.need(4).title = 'New title';
   projects.need(11).team = team; // he joins the project, and gets the task
   tasks.need(4).assign_to = 9;
-  todos.add({ user_id: 7, label: 'New to-do by phone', position: 1, created: '2026-05-10T12:00:00Z', is_completed: false, completed_at: null }); // prettier-ignore
+  todos.add({
+    user_id: 7,
+    label: 'New to-do by phone',
+    position: 1,
+    created: '2026-05-10T12:00:00Z',
+    is_completed: false,
+    completed_at: null,
+  });
   wiki.spaces.need(1).name = 'New name';
   projects.need(12).name = 'New project name';
   desktop.clearLog();

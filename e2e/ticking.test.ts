@@ -108,7 +108,9 @@ test('the list: while tasks are ticked for a common change, none moves when an a
   desktop.world.tasks.need(6).milestone_id = 21;
   await page.evaluate(() => dispatchEvent(new CustomEvent('qv:task-updated', { detail: { taskId: 6, source: 'qd' } })));
   await clickAsAimed(box('Fix login'));
-  expect(await page.getByRole('checkbox', { name: /^Select (?!all)/, checked: true }).evaluateAll(all => all.map(({ ariaLabel }) => ariaLabel))).toEqual(['Select Customer accounts', 'Select Fix login']); // prettier-ignore
+  const ticked = page.getByRole('checkbox', { name: /^Select (?!all)/, checked: true });
+  const labels = await ticked.evaluateAll(all => all.map(({ ariaLabel }) => ariaLabel));
+  expect(labels).toEqual(['Select Customer accounts', 'Select Fix login']);
 });
 
 test('the list: tasks that are closed in the pane beside it stay until the user is done', { retry: 2 }, async () => {

@@ -7,7 +7,10 @@ const stored = () => [...desktop.world.todos].map(({ label, is_completed }) => (
 const box = () => page.getByRole('textbox', { name: 'New to-do' });
 const tick = (label: string) => page.getByRole('checkbox', { name: `Mark ${label} as` });
 const rows = (section: string) =>
-  page.getByRole('region', { name: section }).getByRole('checkbox').evaluateAll(all => all.map(({ ariaLabel }) => ariaLabel!.split(' ')[1]).join(' ')); // prettier-ignore
+  page
+    .getByRole('region', { name: section })
+    .getByRole('checkbox')
+    .evaluateAll(all => all.map(({ ariaLabel }) => ariaLabel!.split(' ')[1]).join(' '));
 
 beforeEach(async () => {
   for (const [at, label] of ['Ask', 'Buy', 'Call'].entries())

@@ -24,7 +24,6 @@ describe.each(['America/New_York', 'Pacific/Auckland', 'America/Santiago'])('in 
       ['2026-03-01', '2026-04-30'],
       ['2026-08-30', '2026-11-10'],
     ] as const)
-      // prettier-ignore
       expect(daysBetween(localDay(from)!, localDay(to)!)).toBe((Date.parse(to) - Date.parse(from)) / 86_400_000);
     expect(today(new Date(2026, 8, 6, 12).getTime())).toEqual(localDay('2026-09-06'));
   });

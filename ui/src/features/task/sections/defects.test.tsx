@@ -50,7 +50,11 @@ beforeEach(() => {
     }),
     'api:request': async ({ path, query }: ApiRequest) => {
       if (path.endsWith('/task-agent-rights')) {
-        const rights = Object.fromEntries(String(query!['ids']).split(',').map(id => [id, allowed])); // prettier-ignore
+        const rights = Object.fromEntries(
+          String(query!['ids'])
+            .split(',')
+            .map(id => [id, allowed]),
+        );
         return { ok: true, status: 200, data: { success: true, data: rights } };
       }
       return answers[path] ? { ok: true, status: 200, data: answers[path] } : { ok: false, status: 500, error: 'Broken.' };
