@@ -1,3 +1,4 @@
+import { relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import tailwind from '@tailwindcss/vite';
@@ -88,6 +89,9 @@ function closedScrollAreasRest(): Plugin {
   };
 }
 
+/** Tests a file's path inside the project. The folders above it may have any name, such as "ui" or "src/contracts". */
+const inProject = (pattern: RegExp) => (file: string) => pattern.test(relative(import.meta.dirname, file));
+
 export default defineConfig({
   appType: 'mpa',
   publicDir: 'ui/public',
@@ -110,15 +114,14 @@ export default defineConfig({
         // start.
         codeSplitting: {
           groups: [
-            { name: 'contract', tags: ['$initial'], test: /src.contract/ }, // the small pages need only this
+            { name: 'contract', tags: ['$initial'], test: inProject(/^src.contract/) }, // the small pages need only this
             // The browser parses these in parallel.
             { name: 'react', tags: ['$initial'], test: /node_modules.(react|react-dom|scheduler)[\\/]/ },
             { name: 'controls', tags: ['$initial'], test: /node_modules.(@radix-ui|@floating-ui)[\\/]/ },
             { name: 'libraries', tags: ['$initial'], test: /node_modules.*\.m?[jt]sx?$/ },
-            // The folder of the whole project may also be called "ui", but the small pages' scripts must not be included.
-            { name: 'workbench', tags: ['$initial'], test: /^(?!.*src.renderer).*ui.src.*\.m?[jt]sx?$/ },
+            { name: 'workbench', tags: ['$initial'], test: inProject(/^ui.src.*\.m?[jt]sx?$/) },
             { name: 'icons', test: /lucide-react/ },
-            { name: 'common', test: /ui.src.(api|kit|stores|shared.(agents|format|tabs|tasks))[\\/]/ },
+            { name: 'common', test: inProject(/^ui.src.(api|kit|stores|shared.(agents|format|tabs|tasks))[\\/]/) },
           ],
         },
       },
