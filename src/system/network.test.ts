@@ -1,5 +1,5 @@
 import { createServer, type Server } from 'node:http';
-import { connect, type AddressInfo } from 'node:net';
+import { connect, createServer as createSocketServer, type AddressInfo, type Server as SocketServer } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startSecureServer } from '../../dev/secure-server.js';
 import { followSystemNetwork } from './network.js';
@@ -8,7 +8,7 @@ const tunnels: string[] = [];
 let site: Server;
 let cert: string;
 let proxy: Server;
-const portOf = (server: Server) => (server.address() as AddressInfo).port;
+const portOf = (server: SocketServer) => (server.address() as AddressInfo).port;
 
 beforeAll(async () => {
   ({ site, cert } = await startSecureServer((_, response) => response.end('inside')));
@@ -54,4 +54,20 @@ test.each([
   await followSystemNetwork({ SSL_CERT_FILE: cert, [variable]: `127.0.0.1:${portOf(proxy)}`, no_proxy });
   await read(url).catch(() => {}); // most cannot be reached in a test
   expect(tunnels).toHaveLength(count);
+});
+
+test('requests also use a SOCKS proxy', async () => {
+  const socks = createSocketServer(socket => {
+    socket.once('data', () => {
+      socket.write(Uint8Array.of(5, 0)); // version 5, without a password
+      socket.once('data', () => {
+        socket.write(Uint8Array.of(5, 0, 0, 1, 0, 0, 0, 0, 0, 0)); // connected
+        socket.pipe(connect(portOf(site), '127.0.0.1')).pipe(socket);
+      });
+    });
+  });
+  await new Promise<void>(listening => socks.listen(0, '127.0.0.1', listening));
+  await followSystemNetwork({ SSL_CERT_FILE: cert, ALL_PROXY: `socks5://127.0.0.1:${portOf(socks)}` });
+  expect(await read('https://intranet.example/')).toBe('inside');
+  socks.close();
 });

@@ -51,7 +51,9 @@ export async function followSystemNetwork(env: NodeJS.ProcessEnv): Promise<void>
   install(); // replaces the `fetch` of Node.js, which may ignore agents of another version
   setGlobalDispatcher(direct);
   if (!httpProxy && !httpsProxy) return;
-  const through = (uri: string) => uri && new ProxyAgent({ uri, requestTls: tls, proxyTls: tls });
+  // With `proxyTls`, undici would also speak TLS to a SOCKS proxy, which understands none.
+  const through = (uri: string) =>
+    uri && new ProxyAgent({ uri, requestTls: tls, ...(uri.startsWith('https:') && { proxyTls: tls }) });
   const proxies: Record<string, ProxyAgent | ''> = { 'http:': through(httpProxy), 'https:': through(httpsProxy) };
   const isNear = hostsIn(`${LOOPBACK},${variable('no_proxy')}`);
   setGlobalDispatcher(
