@@ -229,7 +229,10 @@ test('a project is created on the server that was chosen, and becomes the curren
   await page.getByText('That short name is taken.').waitFor();
   v4.reset();
   const description = page.getByLabel('Description');
-  await description.focus();
+  await page.getByLabel('Project name').press('Control+a');
+  await description.click({ button: 'middle' }); // this pastes the selected text
+  await expect.poll(() => description.inputValue()).toBe('Harbour maps');
+  await description.fill('');
   await compose('港');
   v4.fail({ path: '/projects/api/projects/action' }, { status: 409, error: 'Still taken.' });
   await description.press('Shift+Enter');

@@ -27,7 +27,10 @@ export function pressTab(event: MouseEvent, id: string): void {
   if (event.button === 1 && id !== HOME_TAB_ID) closeByClick(id, event.timeStamp);
 }
 
-/** When the middle button is released, it would paste the selected text into the focused field, such as a terminal. */
+/**
+ * When the middle button is released, it would paste the selected text into the focused field, such as a terminal. React also
+ * reports clicks in a dialog or menu that was opened from here. Its own fields still accept the text.
+ */
 export function keepFromPasting(event: MouseEvent): void {
-  if (event.button === 1) event.preventDefault();
+  if (event.button === 1 && event.currentTarget.contains(event.target as Node)) event.preventDefault();
 }
