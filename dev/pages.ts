@@ -1,10 +1,10 @@
 // Gives playwright the pages of a running app: those of its windows and those shown inside them.
 import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { chromium, type Browser, type Page } from 'playwright-core';
-import { WebSocket, WebSocketServer } from 'ws';
+import { chromium, type Browser, type ConnectOverCDPTransport, type Page } from 'playwright-core';
+import { WebSocket } from 'ws';
 import { sleep } from '../src/system/signal.js';
 
 /** Pass it in QV_BROWSER_ARGS when the app starts. */
@@ -20,52 +20,48 @@ export async function until<T>(what: string, f: () => T | Promise<T>, ms = 45_00
   throw new Error(`Waited in vain for ${what}`);
 }
 
-/**
- * Playwright looks only at targets that call themselves "page"; ours are "app" and "webview".
- * It would also take over the downloads, and tell each page that it has the focus.
- */
-async function relay(browserUrl: string): Promise<WebSocketServer> {
-  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
-  await new Promise(r => server.once('listening', r));
-  server.on('connection', client => {
-    const browser = new WebSocket(browserUrl, { perMessageDeflate: false, maxPayload: 2 ** 30 });
-    const opened = new Promise(r => browser.once('open', r));
-    const OWN = 1e9; // ids of the relay's own requests
-    let auto: number | null = null;
-    client.on('message', async m => {
-      const kept = String(m)
-        .replace('"Browser.setDownloadBehavior"', '"Browser.getVersion"')
-        .replace(/("Emulation.setFocusEmulationEnabled","params":\{"enabled":)true/, '$1false');
-      const { id, method, sessionId } = JSON.parse(kept) as { id: number; method: string; sessionId?: string };
-      await opened;
-      if (method !== 'Target.setAutoAttach' || sessionId) return browser.send(kept);
-      // Attaching to each new target freezes a page whose window.open is refused, so we attach to those that exist now.
-      auto = id;
-      browser.send(JSON.stringify({ id: OWN, method: 'Target.getTargets' }));
-    });
-    browser.on('message', m => {
-      const text = String(m).replace(/"type":"(app|webview)"/g, '"type":"page"');
-      if (!/"id":1\d{9}\b/.test(text)) return client.send(text);
-      const { id, result } = JSON.parse(text) as { id: number; result: { targetInfos: { targetId: string; type: string }[] } };
-      if (id !== OWN) return;
-      const pages = result.targetInfos.filter(t => t.type === 'page');
-      for (const [i, { targetId }] of pages.entries())
-        browser.send(JSON.stringify({ id: OWN + 1 + i, method: 'Target.attachToTarget', params: { targetId, flatten: true } }));
-      client.send(JSON.stringify({ id: auto, result: {} }));
-    });
-    client.on('close', () => browser.close());
-    browser.on('close', () => client.close());
-    browser.on('error', () => client.close());
+/** What playwright asks of the browser. */
+interface Command {
+  method: string;
+  params?: object;
+  /** Names the page that it is for. Without one, it is for the browser itself. */
+  sessionId?: string;
+}
+
+/** Connects playwright to one page, and keeps it from changing what the page and the browser do. */
+async function connectTo(targetId: string, browserUrl: string): Promise<Browser> {
+  const socket = new WebSocket(browserUrl, {
+    perMessageDeflate: false,
+    maxPayload: 2 ** 30,
+    allowSynchronousEvents: false, // playwright may hang when two messages arrive in one task
   });
-  return server;
+  await once(socket, 'open');
+  const transport: ConnectOverCDPTransport = {
+    send(command: Command) {
+      // Playwright asks for all pages, and for each that will open. This freezes a page whose window.open is refused.
+      if (command.method === 'Target.setAutoAttach' && !command.sessionId)
+        Object.assign(command, { method: 'Target.attachToTarget', params: { targetId, flatten: true } });
+      // It also tells each page that it has the focus.
+      if (command.method === 'Emulation.setFocusEmulationEnabled') command.params = { enabled: false };
+      socket.send(JSON.stringify(command));
+    },
+    close: () => socket.close(),
+  };
+  socket.on('message', message => {
+    // Playwright looks only at targets that call themselves "page"; ours are "app" and "webview".
+    transport.onmessage?.(JSON.parse(String(message).replace(/"type":"(app|webview)"/, '"type":"page"')) as object);
+  });
+  socket.on('close', () => transport.onclose?.());
+  const browser = await chromium.connectOverCDP(transport, { noDefaults: true });
+  const context = browser.contexts()[0]!;
+  context.on('dialog', () => {}); // otherwise playwright would close them before the app can
+  context.setDefaultTimeout(60_000);
+  return browser;
 }
 
 export class AppPages {
   #connections: Browser[] = [];
-  private constructor(
-    private readonly port: string,
-    private readonly relay: WebSocketServer,
-  ) {}
+  private constructor(private readonly browserUrl: string) {}
 
   /** Fails at once when the app ends before its browser has started. */
   static async connect(dataDir: string, app: ChildProcess): Promise<AppPages> {
@@ -74,8 +70,7 @@ export class AppPages {
       if (end !== null) throw new Error(`The app has ended with ${end}.`);
       return /^\d+\n.+/.exec(await readFile(portFile(dataDir), 'utf8').catch(() => ''))?.[0];
     });
-    const [port = '', path = ''] = found.split('\n');
-    return new AppPages(port, await relay(`ws://127.0.0.1:${port}${path}`));
+    return new AppPages(`ws://127.0.0.1:${found.replace('\n', '')}`);
   }
 
   /** The page at an address: "/index.html" names a window, "http://…" the inside of a view. */
@@ -84,30 +79,30 @@ export class AppPages {
       address.startsWith('/') ? URL.canParse(url) && new URL(url).pathname === address : url.startsWith(address);
     return until(address, async () => {
       const pages = this.#connections.flatMap(b => b.contexts()).flatMap(c => c.pages());
-      const found = pages.find(page => isWanted(page.url()));
-      if (found) return found;
-      // Every connection gets all events of the pages and slows them down, so none is made before the page exists.
-      if (!(await this.#addresses()).some(isWanted)) return null;
-      // Only a new connection finds the views that were opened since. Pages of the old connections stay usable.
-      const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${(this.relay.address() as AddressInfo).port}`);
-      for (const context of browser.contexts()) {
-        context.on('dialog', () => {}); // otherwise playwright would close them before the app can
-        context.setDefaultTimeout(60_000);
-      }
-      this.#connections.push(browser);
+      const known = pages.find(page => isWanted(page.url()));
+      if (known) return known;
+      const target = (await this.#targets()).find(({ url }) => isWanted(url));
+      if (!target) return null;
+      const browser = await connectTo(target.id, this.browserUrl).catch((e: Error) => {
+        const hasClosed = e.message.includes('No target with given id');
+        if (!hasClosed) throw e;
+      });
+      if (browser) this.#connections.push(browser);
       return null;
     });
   }
 
-  /** The addresses of all that the browser shows. */
-  async #addresses(): Promise<string[]> {
-    const targets = (await (await fetch(`http://127.0.0.1:${this.port}/json/list`)).json()) as { url: string }[];
-    return targets.map(({ url }) => url);
+  /** The pages that the browser shows. */
+  async #targets(): Promise<{ id: string; type: string; url: string }[]> {
+    const answer = await fetch(`http://${new URL(this.browserUrl).host}/json/list`);
+    const targets = (await answer.json()) as { id: string; type: string; url: string }[];
+    return targets.filter(({ type }) => ['app', 'webview', 'page'].includes(type));
   }
 
   /** The paths of the pages that the open windows show. */
   async windows(): Promise<string[]> {
-    return (await this.#addresses()).filter(url => url.startsWith('isolated-app:')).map(url => new URL(url).pathname);
+    const urls = (await this.#targets()).map(({ url }) => url);
+    return urls.filter(url => url.startsWith('isolated-app:')).map(url => new URL(url).pathname);
   }
 
   /** Forgets all pages. Playwright does not use a page again that has crashed, even after the app has restored it. */
@@ -115,8 +110,7 @@ export class AppPages {
     for (const b of this.#connections.splice(0)) await b.close().catch(() => {});
   }
 
-  async close(): Promise<void> {
-    await this.forget();
-    this.relay.close();
+  close(): Promise<void> {
+    return this.forget();
   }
 }
