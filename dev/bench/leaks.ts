@@ -30,13 +30,8 @@ async function chooseInPalette(page: Page, text: string, entry: string): Promise
 // A waiting locator leaves its element's handle behind in the page, which would count as a leak; `count` leaves none.
 const appears = (page: Page, selector: string) => until(selector, () => page.locator(selector).count());
 
-async function closeTab(page: Page): Promise<void> {
-  await page.evaluate(() => {
-    const tab = document.querySelector('[aria-label="Open tabs"] [role=tab][aria-selected=true]')!;
-    const close = '[aria-label^="Close "]';
-    (tab.querySelector<HTMLElement>(close) ?? tab.parentElement!.querySelector<HTMLElement>(close))!.click();
-  });
-}
+/** Uses the keyboard, because a click on the X that follows another one within half a second closes no terminal. */
+const closeTab = (page: Page) => page.locator('[aria-label="Open tabs"] [aria-selected=true]').press('Delete');
 
 export async function benchLeaks(): Promise<BenchRow[]> {
   const server = await startStandIn({ kind: 'desktop' });
