@@ -1,5 +1,6 @@
 // The spreadsheet with 2,000 tasks loaded: how smoothly it scrolls, how soon a typed letter shows, what memory it takes.
 import type { Page } from 'playwright-core';
+import { heapOf } from './heap.js';
 import { timeOfKey } from './keys.js';
 import { quantile, type BenchRow } from './row.js';
 import { scrollingRate } from './scrolling.js';
@@ -34,26 +35,19 @@ async function type(page: Page): Promise<number[]> {
   return times;
 }
 
-/** In the running app, whose memory `memory` tells in bytes. */
-export async function benchSheet(page: Page, memory: () => Promise<number>): Promise<BenchRow[]> {
-  const session = await page.context().newCDPSession(page);
-  const held = async () => {
-    await session.send('HeapProfiler.collectGarbage'); // else it depends on when the browser does so
-    await wait(page, 500);
-    return memory();
-  };
+export async function benchSheet(page: Page): Promise<BenchRow[]> {
   await page.getByRole('button', { name: 'Tasks', exact: true }).click();
   await page.getByRole('combobox', { name: 'Group by' }).click();
   await page.getByRole('option', { name: 'None' }).click();
   await wait(page, 1000);
-  const before = await held();
+  const before = await heapOf(page);
   await page.getByRole('radio', { name: 'Spreadsheet view' }).click();
   await page.getByRole('columnheader', { name: 'Estimate' }).waitFor();
   await loadAll(page);
   const rates: number[] = [];
   for (let i = 0; i < TIMES; i++) rates.push(await scrollingRate(areaOf(page)));
   const typing = await type(page);
-  const grown = (await held()) - before;
+  const grown = (await heapOf(page)) - before;
   return [
     { name: 'Scrolling 2,000 tasks in the spreadsheet', unit: 'frames/s', app: quantile(rates), limit: { least: 50 } },
     { name: 'A letter typed into a cell of it', unit: 'ms', app: quantile(typing), limit: { most: 50 } },

@@ -2,7 +2,6 @@
 import type { Page } from 'playwright-core';
 import { quantile, type BenchRow } from './row.js';
 import { timeOfKey } from './keys.js';
-import { heapOf } from './heap.js';
 import { benchSheet } from './sheet.js';
 import { benchWiki } from './wiki.js';
 import { withSignedInPage } from './signed-in-page.js';
@@ -47,7 +46,7 @@ export async function benchWorkbench(): Promise<BenchRow[]> {
     await page.getByRole('textbox', { name: 'Message' }).blur();
     await page.keyboard.press('t');
     await page.getByRole('tab', { name: 'Tasks' }).waitFor();
-    const rows = [...(await timePalette(page)), ...(await timeTabs(page)), ...(await benchSheet(page, () => heapOf(page)))];
+    const rows = [...(await timePalette(page)), ...(await timeTabs(page)), ...(await benchSheet(page))];
     return [...rows, await benchWiki(page, server)];
   });
 }
