@@ -1,15 +1,15 @@
 // How much later the first text of a chat reaches the page than it comes out of the same agent tool without the app.
-import { readFile, readlink } from 'node:fs/promises';
+import { readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { TestApp, until } from '../../e2e/app.js';
 import { agentName } from '../../src/contract/agent-tools.js';
 import type { Qv } from '../../src/contract/channels.js';
-import { runTurn, type TurnOptions } from '../agents/headless.js';
 import { startModel } from '../agents/model/model.js';
 import { prepareHome, TOOLS, type ToolId } from '../agents/tools.js';
 import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';
+import { timeBareTurn } from './bare-turn.js';
 import { processesOf } from './processes.js';
 import { quantile, type BenchRow } from './row.js';
 
@@ -17,6 +17,7 @@ declare const qv: Qv;
 
 const TURNS = 7;
 const PROMPT = 'Say hello';
+const REPLY = 'Hello.';
 
 function timeInApp(page: Page, cli: ToolId): Promise<number> {
   return page.evaluate(
@@ -46,28 +47,13 @@ async function toolsGone(app: TestApp, chatFolder: string): Promise<void> {
   });
 }
 
-async function timeBare(cli: ToolId, options: TurnOptions): Promise<number> {
-  const { firstTextAfter, error } = await runTurn(cli, options);
-  if (firstTextAfter === undefined) throw new Error(error ?? 'The turn had no text.');
-  return firstTextAfter;
-}
-
-/** The tool without the app also connects to the app's bridge, so that both load the same tools. */
-async function bridgeOf(app: TestApp): Promise<TurnOptions['bridge']> {
-  const config = JSON.parse(await readFile(join(app.dataDir, 'mcp/quorvel-chat.json'), 'utf8')) as {
-    mcpServers: { quorvel: { url: string; headers: { Authorization: string } } };
-  };
-  const { url, headers } = config.mcpServers.quorvel;
-  return { url, token: headers.Authorization.replace('Bearer ', '') };
-}
-
 export async function benchFirstText(): Promise<BenchRow[]> {
   const [server, model] = await Promise.all([startStandIn({ kind: 'desktop' }), startModel()]);
   const env = {};
   const app = await TestApp.prepare({ env });
   try {
     Object.assign(env, await prepareHome(TOOLS, { home: app.folder, path: app.env['PATH']!, modelUrl: model.url }));
-    model.on(PROMPT, { say: 'Hello.' });
+    model.on(PROMPT, { say: REPLY });
     await prepareSignedIn(app.dataDir, server.url);
     await app.restart();
     const page = await app.page('/index.html');
@@ -77,17 +63,17 @@ export async function benchFirstText(): Promise<BenchRow[]> {
       .waitFor();
 
     const cwd = join(app.dataDir, 'chat');
+    const mcpConfig = join(app.dataDir, 'mcp/quorvel-chat.json');
+    const bareTurn = { env, cwd, prompt: PROMPT, reply: REPLY, mcpConfig };
     const rows: BenchRow[] = [];
     for (const cli of TOOLS) {
       await timeInApp(page, cli); // the first start of a tool sets up its home folder
       await toolsGone(app, cwd);
-      const { url, token } = await bridgeOf(app);
-      const bridge = { url: cli === 'claude' ? url : `${url}?tools=lean`, token };
       const [inApp, bare]: [number[], number[]] = [[], []];
       for (let turn = 0; turn < TURNS; turn++) {
         inApp.push(await timeInApp(page, cli));
         await toolsGone(app, cwd);
-        bare.push(await timeBare(cli, { env, cwd, prompt: PROMPT, bridge }));
+        bare.push(await timeBareTurn(cli, bareTurn));
       }
       const name = `The first text of a turn of ${agentName(cli)}`;
       rows.push({ name, unit: 'ms', app: quantile(inApp), bare: quantile(bare), limit: { more: 300 } });
