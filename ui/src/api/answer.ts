@@ -12,7 +12,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { changeKeptAnswer, keepAnswer, keptAnswer } from './kept-answers.js';
 import { thisMoment, type Change, type Moment } from './known-changes.js';
 import { useInSight, usePoll, type PollOptions } from './poll.js';
-import { useRenewal, type Renewal } from './renewal.js';
+import { FRESH_MS, useRenewal, type Renewal } from './renewal.js';
 import { sentenceOf } from './sentence.js';
 import { whenUserIsDone } from './user-busy.js';
 
@@ -40,8 +40,10 @@ export interface Answer<T> {
   value: T | undefined;
   /** One sentence. After a failed reload the old value stays beside it. */
   error: string | undefined;
-  /** True for the first load and for `reload`, but not for polls and most renewals. */
+  /** True for the first load and for `reload`, but not for polls and renewals. */
   loading: boolean;
+  /** Whether any answer is under way. */
+  isAsking: () => boolean;
   reload: () => void;
   /** Changes the kept value, such as after a write. A request that is under way is sent again, as its answer would be out of date. */
   patch: (change: (value: T) => T) => void;
@@ -69,18 +71,19 @@ interface Last<T> {
   error?: string;
 }
 
-interface QuestionOptions extends Pick<AnswerOptions, 'reloadOn'>, Pick<SightOptions<unknown>, 'picksRows'> {
+interface QuestionOptions extends Pick<AnswerOptions, 'reloadOn'> {
   /** Under this name, the answer is kept when the view is closed. */
-  keptUnder?: string | undefined;
+  keptName?: string | undefined;
+  /** A new answer replaces the rows in sight only when the user is done with them. */
+  keepsRows?: boolean;
 }
 
 /** What `useAnswer` and `useAnswerInSight` have in common. */
-function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, keptUnder, picksRows = false }: QuestionOptions) {
+function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, keptName, keepsRows = false }: QuestionOptions) {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
-  /** A new object for each reload. */
-  const [reloading, setReloading] = useState({ keepsRows: false });
-  const round = useMemo(() => ({ subject, reloading, reloadOn }), [subject, reloading, reloadOn]);
+  const [reloads, setReloads] = useState(0);
+  const round = useMemo(() => ({ subject, reloads, reloadOn }), [subject, reloads, reloadOn]);
   const [last, setLast] = useState<Last<T>>();
   const underWay = useRef<{ isStale: boolean }>(null);
   const asked = useRef<Moment>(null);
@@ -89,33 +92,34 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
   const ownOf = useCallback(
     (known: Last<T> | undefined): Last<T> | undefined => {
       if (known?.round.subject === subject) return known;
-      const value = keptUnder === undefined ? undefined : (keptAnswer(keptUnder) as T | undefined);
+      const value = keptName === undefined ? undefined : (keptAnswer(keptName) as T | undefined);
       return value === undefined ? undefined : { round: { subject }, value };
     },
-    [subject, keptUnder],
+    [subject, keptName],
   );
   const current = ownOf(last);
   const value = current?.value;
 
-  const reload = useCallback(() => setReloading({ keepsRows: picksRows }), [picksRows]);
+  const reload = useCallback(() => setReloads(n => n + 1), []);
 
-  /**
-   * Asks even while a request is under way, whose answer then has no effect. With `keepsRows`, the new answer replaces the rows
-   * in sight only when the user is done with them.
-   */
-  async function load(keepsRows = false): Promise<void> {
+  /** Asks even while a request is under way, whose answer then has no effect. */
+  async function load(): Promise<void> {
     if (!ask) return;
-    const question = (underWay.current = { isStale: false });
+    const question = { isStale: false };
+    underWay.current = question;
     asked.current = thisMoment();
-    // After another choice, such as a filter, the rows in sight are no longer what the user wants.
-    const replacesRows = keepsRows && value !== undefined && current?.round.reloadOn === reloadOn;
     const outcome = await ask(value).then(
       value => ({ value }),
       (e: unknown) => ({ error: sentenceOf(e) }),
     );
-    if (replacesRows) await whenUserIsDone();
+    // After another choice, such as a filter, the rows in sight are no longer wanted, and go at once.
+    if (keepsRows && value !== undefined && current?.round.reloadOn === reloadOn) {
+      const arrivedAt = Date.now();
+      await whenUserIsDone();
+      if (Date.now() - arrivedAt >= FRESH_MS) question.isStale = true;
+    }
     if (underWay.current !== question) return;
-    if (question.isStale) return setReloading({ keepsRows });
+    if (question.isStale) return reload();
     underWay.current = null;
     setLast(old => {
       const kept = ownOf(old);
@@ -125,7 +129,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
     });
   }
   useEffect(() => {
-    void load(reloading.keepsRows);
+    void load();
     return () => {
       underWay.current = null;
     };
@@ -144,7 +148,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
   const patch = useCallback(
     (change: (value: T) => T) => {
       if (isGone.current) {
-        if (keptUnder !== undefined) changeKeptAnswer(keptUnder, change);
+        if (keptName !== undefined) changeKeptAnswer(keptName, change);
         return;
       }
       setLast(old => {
@@ -153,19 +157,21 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
       });
       if (underWay.current) underWay.current.isStale = true;
     },
-    [ownOf, keptUnder],
+    [ownOf, keptName],
   );
   useEffect(() => {
-    if (keptUnder !== undefined && value !== undefined) keepAnswer(keptUnder, value);
-  }, [keptUnder, value]);
+    if (keptName !== undefined && value !== undefined) keepAnswer(keptName, value);
+  }, [keptName, value]);
+  const isAsking = useCallback(() => underWay.current !== null, []);
   const answer: Answer<T> = {
     value,
     error: current?.error,
     loading: Boolean(ask) && current?.round !== round,
+    isAsking,
     reload,
     patch,
   };
-  return { answer, asked, isAsking: () => underWay.current !== null, load };
+  return { answer, asked, load };
 }
 
 /**
@@ -177,23 +183,21 @@ export function useAnswer<T>(
   about: readonly unknown[],
   { reloadOn, keptAs, ...poll }: AnswerOptions = {},
 ): Answer<T> {
-  const { answer, isAsking, load } = useQuestion(ask, about, { reloadOn, keptUnder: nameOf(keptAs, about) });
-  usePoll(() => (isAsking() ? undefined : load()), poll);
+  const { answer, load } = useQuestion(ask, about, { reloadOn, keptName: nameOf(keptAs, about) });
+  usePoll(() => (answer.isAsking() ? undefined : load()), poll);
   return answer;
 }
 
 export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor' | 'whileBusy'> {
   /** Which changes affect what is shown. */
   isAbout?: (change: Change, shown: T | undefined) => boolean;
-  /** For rows that are ticked to be changed together: `reload` also keeps their places, and `loading` is also true during a renewal. */
-  picksRows?: boolean | undefined;
 }
 
 /** For what a tab shows. The first request waits until the tab is in sight, and `useRenewal` decides when to ask again. */
 export function useAnswerInSight<T>(
   ask: Ask<T>,
   about: readonly unknown[],
-  { reloadOn, every, isAbout, keptAs, picksRows, ...renewal }: SightOptions<T> = {},
+  { reloadOn, every, isAbout, keptAs, ...renewal }: SightOptions<T> = {},
 ): Answer<T> {
   const inSight = useInSight();
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
@@ -201,18 +205,18 @@ export function useAnswerInSight<T>(
   const [seen, setSeen] = useState<object>();
   if (inSight && seen !== subject) setSeen(subject);
   const isSeen = seen === subject;
-  const { answer, asked, isAsking, load } = useQuestion(isSeen && ask, [subject, isSeen], {
+  const { answer, asked, load } = useQuestion(isSeen && ask, [subject, isSeen], {
     reloadOn,
-    keptUnder: nameOf(keptAs, about),
-    picksRows,
+    keptName: nameOf(keptAs, about),
+    keepsRows: !renewal.whileBusy,
   });
-  usePoll(() => (isAsking() ? undefined : load()), { every });
+  usePoll(() => (answer.isAsking() ? undefined : load()), { every });
   useRenewal({
     ...renewal,
     asked,
-    isAsking,
+    isAsking: answer.isAsking,
     isAbout: isAbout && (change => isAbout(change, answer.value)),
-    renew: picksRows ? answer.reload : () => void load(!renewal.whileBusy),
+    renew: () => void load(),
   });
   return answer;
 }

@@ -75,7 +75,7 @@ export async function saveKeepingRows<T>(save: () => Promise<T>): Promise<T> {
 
 /** Whether the user is changing rows, or about to change the next one. */
 export const isUserBusy = (): boolean => useUser.getState().isBusy;
-export const useIsUserBusy = (): boolean => useUser(({ isBusy }) => isBusy);
+const useIsUserBusy = (): boolean => useUser(({ isBusy }) => isBusy);
 
 /** Wait for this before showing rows that have arrived late, when the user may already be aiming at one of those in sight. */
 export async function whenUserIsDone(): Promise<void> {

@@ -51,7 +51,7 @@ export function TasksView() {
   const tasks = useMemo(() => groups.flatMap(group => group.tasks), [groups]);
   // While the list is being grouped in another way, the groups in sight are not the ones that will come.
   const isComing = backlog.loading && groupedBy === groupBy;
-  const selection = useTaskSelection(project, isComing ? null : groups);
+  const selection = useTaskSelection(project, isComing ? null : groups, backlog.awaitNewest);
   const { selected, actions } = selection;
   const chosen = tasks.filter(task => selected.has(task.id));
   const { types = [], members = [], statuses = [], sprints = [] } = data ?? {};

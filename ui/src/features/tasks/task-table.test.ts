@@ -121,7 +121,8 @@ test('while the list loads, a ticked heading waits for it, and an unticked one c
     hasMore: false,
   });
   const [s1, s2, s3] = [group('1', 10, 11), group('2', 20), group('3', 30)];
-  const select = (groups: TaskGroup[] | null) => useTaskSelection(null, groups);
+  const nothing = () => {};
+  const select = (groups: TaskGroup[] | null) => useTaskSelection(null, groups, nothing);
   const { result, rerender } = renderHook(select, { initialProps: [s1, s2, s3] as Parameters<typeof select>[0] });
   const { onSelectGroup, onSelectOnly } = result.current.actions;
   const selected = () => [...result.current.selected];

@@ -6,7 +6,7 @@ import { createElement, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
-import { markOpenEditor, markUserDone } from '../../api/user-busy.js';
+import { markOpenEditor, markUserBusy, markUserDone } from '../../api/user-busy.js';
 import { InSight } from '../../api/poll.js';
 import { forgetReads } from '../../api/request.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
@@ -240,6 +240,38 @@ test('while rows wait for the user, more can be loaded; none is older than the l
   expect([shown(result), result.current.loading]).toEqual([newest, false]);
   await late!.answer({ a: [2, 6] });
   expect([shown(result), result.current.loadingMore]).toEqual([newest, {}]);
+});
+
+test('further rows come while a renewal is under way, also when it fails', async () => {
+  vi.useFakeTimers();
+  const { result } = start();
+  await takeCalls()[0]!.answer({ a: [1] }, { a: 1 });
+  await tell(1);
+  const [renewal] = takeCalls();
+  act(() => void result.current.loadMore('a'));
+  const [more] = takeCalls();
+  await renewal!.fail('Asleep.');
+  await takeCalls()[0]!.fail('Asleep.');
+  await more!.answer({ a: [2] });
+  expect([shown(result), result.current.loadingMore]).toEqual([{ a: [1, 2] }, { a: false }]);
+});
+
+test('what is chosen from a list that is being renewed waits for the new one, also when the user ticks on', async () => {
+  vi.useFakeTimers();
+  const { result } = start();
+  await takeCalls()[0]!.answer({ a: [1, 2] });
+  act(() => result.current.awaitNewest());
+  expect([result.current.loading, calls]).toEqual([false, []]);
+  await tell(1);
+  expect(result.current.loading).toBe(false);
+  act(() => result.current.awaitNewest());
+  act(markUserBusy);
+  await takeCalls()
+    .at(-1)!
+    .answer({ a: [2] });
+  expect([result.current.loading, shown(result)]).toEqual([true, { a: [1, 2] }]);
+  await act(() => vi.advanceTimersByTimeAsync(2500));
+  expect([result.current.loading, shown(result)]).toEqual([false, { a: [2] }]);
 });
 
 test('earlier answers are freed from memory', async () => {

@@ -1,10 +1,10 @@
-import { useCallback } from 'react';
+import { useCallback, useEffect } from 'react';
 import { useAnswerInSight, useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
 import { anyOf } from '../../api/known-changes.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
-import { markUserBusy, useIsUserBusy } from '../../api/user-busy.js';
+import { markUserBusy, markUserDone } from '../../api/user-busy.js';
 import { backlogQuery, type BacklogFilters } from './backlog-query.js';
 import type { GroupBy } from './task-groups.js';
 
@@ -23,6 +23,8 @@ interface Backlog {
   /** What the user had chosen when this was requested. */
   choice: string;
   groupedBy: GroupBy;
+  /** A new object for each list that the server has sent. */
+  list: object;
   data: BacklogPage;
   /** The offset at which "Load more" has started in each group. */
   offsets: Readonly<Record<string, number>>;
@@ -37,32 +39,34 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   const choice = JSON.stringify([groupBy, hideClosed, filters, pageSize]);
   const fetchPages = (offsets?: Backlog['offsets']) =>
     fetchBacklog(backlogQuery(projectId!, groupBy, hideClosed, filters, offsets, pageSize), source);
-  const newest = useNewest();
   async function ask(shown: Backlog | undefined): Promise<Backlog> {
-    newest.begin();
     const data = await fetchAsFar(fetchPages, shown?.choice === choice ? shown : undefined);
-    return { choice, groupedBy: groupBy, data, offsets: {}, loadingMore: {}, error: null };
+    return { choice, groupedBy: groupBy, list: {}, data, offsets: {}, loadingMore: {}, error: null };
   }
   const answer = useAnswerInSight(projectId !== null && ask, [projectId, source], {
     reloadOn: choice,
     isAbout: anyOf('task', source),
-    picksRows: true,
   });
-  const { value, reload, patch } = answer;
+  const { value, loading, isAsking, reload, patch } = answer;
   const isOfChoice = value?.choice === choice;
-  const isBusy = useIsUserBusy();
-  // The rows stay as they are until the user is done with them, so the user never waits for the list.
-  const loading = answer.loading && !(isBusy && isOfChoice);
 
+  /** The user chooses from the whole list: a newer one that is under way comes first, and `loading` is true until then. */
+  const awaitNewest = useCallback(() => {
+    markUserDone();
+    if (isAsking()) reload();
+  }, [isAsking, reload]);
+
+  const newest = useNewest();
+  useEffect(() => void newest.begin(), [newest, choice, value?.list]);
   async function loadMore(group: string): Promise<void> {
-    if (!value || loading) return;
+    if (!value || !isOfChoice) return;
     const isNewest = newest.join();
     const offsets = { ...value.offsets, [group]: value.data.offsets[group] ?? 0 };
     const mark = (now: Backlog, on: boolean) => ({ ...now, loadingMore: { ...now.loadingMore, [group]: on } });
     patch(now => ({ ...mark(now, true), offsets }));
     try {
       const more = await fetchPages(offsets);
-      // A list that was requested since contains these rows itself.
+      // A newer list contains these rows already.
       if (isNewest()) patch(now => ({ ...mark(now, false), data: withMore(now.data, group, more) }));
     } catch (e) {
       if (isNewest()) patch(now => ({ ...mark(now, false), error: sentenceOf(e) }));
@@ -88,6 +92,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
     loading,
     error: loading ? null : (answer.error ?? value?.error ?? null),
     loadMore,
+    awaitNewest,
     reload,
     editTask,
   };

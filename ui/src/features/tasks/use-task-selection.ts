@@ -1,6 +1,5 @@
 import { useMemo, useState } from 'react';
 import type { BacklogTask } from '../../api/backlog.js';
-import { markUserDone } from '../../api/user-busy.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { sourceOf } from '../../api/source.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
@@ -32,9 +31,9 @@ export const toggled = <T>(set: ReadonlySet<T>, values: readonly T[], on: boolea
 
 /**
  * Which tasks of the project are ticked, which one is active and which one is previewed, and the actions that change this.
- * `groups` is null while newer tasks of the same groups are being loaded.
+ * `groups` is null while newer tasks of the same groups are being loaded. `awaitNewest` is called when a whole group is ticked.
  */
-export function useTaskSelection(project: ProjectDetail | null, groups: readonly TaskGroup[] | null) {
+export function useTaskSelection(project: ProjectDetail | null, groups: readonly TaskGroup[] | null, awaitNewest: () => void) {
   const source = sourceOf(project);
   const [selection, setSelection] = useState(() => nothingIn(project));
   const { selected, activeTaskId, awaited } = selection;
@@ -65,7 +64,7 @@ export function useTaskSelection(project: ProjectDetail | null, groups: readonly
       onActive,
       onSelect: (tasks, on) => change(({ selected }) => ({ selected: toggled(selected, idsOf(tasks), on) })),
       onSelectGroup({ key, tasks }, on) {
-        markUserDone();
+        awaitNewest();
         change(({ selected, awaited }) =>
           on
             ? { awaited: [...awaited, key] }
@@ -74,7 +73,7 @@ export function useTaskSelection(project: ProjectDetail | null, groups: readonly
       },
       onSelectOnly: ids => change(() => ({ selected: new Set(ids), awaited: [] })),
     };
-  }, [project, source]);
+  }, [project, source, awaitNewest]);
 
   return { selected, activeTaskId, previewedTaskId, actions };
 }
