@@ -71,6 +71,10 @@ interface Last<T> {
   error?: string;
 }
 
+interface Question {
+  /** The value was changed here since, so the answer would be out of date. */
+  isStale: boolean;
+}
 interface QuestionOptions extends Pick<AnswerOptions, 'reloadOn'> {
   /** Under this name, the answer is kept when the view is closed. */
   keptName?: string | undefined;
@@ -85,7 +89,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
   const [reloads, setReloads] = useState(0);
   const round = useMemo(() => ({ subject, reloads, reloadOn }), [subject, reloads, reloadOn]);
   const [last, setLast] = useState<Last<T>>();
-  const underWay = useRef<{ isStale: boolean }>(null);
+  const underWay = useRef<Question>(null);
   const asked = useRef<Moment>(null);
 
   /** What is known about the current subject. */
@@ -105,8 +109,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
   /** Asks even while a request is under way, whose answer then has no effect. */
   async function load(): Promise<void> {
     if (!ask) return;
-    const question = { isStale: false };
-    underWay.current = question;
+    const question: Question = (underWay.current = { isStale: false });
     asked.current = thisMoment();
     const outcome = await ask(value).then(
       value => ({ value }),

@@ -58,6 +58,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
 
   const newest = useNewest();
   useEffect(() => void newest.begin(), [newest, choice, value?.list]);
+
   async function loadMore(group: string): Promise<void> {
     if (!value || !isOfChoice) return;
     const isNewest = newest.join();
