@@ -152,8 +152,8 @@ export interface MenuContext {
 
 export interface Windows {
   /**
-   * Set by the app: returns the menu of a window each time it opens, which it does by Alt, by F10, or by a click on the page's
-   * element with the attribute "data-app-menu". The keyboard shortcuts of its items always work.
+   * Set by the app: returns the current menu of a window. It opens by Alt, by F10, or by a click on the page's element with the
+   * attribute "data-app-menu". The keyboard shortcuts of its items always work.
    */
   menu: (of: AppWindow) => MenuLine[];
   /** Called before the page of a new window runs. */
@@ -361,7 +361,7 @@ export interface View extends MenuPage {
        * is open or opens while the expression runs.
        */
       gesture?: boolean;
-      /** Counts as a click in the page, for `mayOpen` and `cancelled`; the default is `gesture`. */
+      /** Counts as a click in the page, for `mayOpen` and `cancelledDialog`; the default is `gesture`. */
       click?: boolean;
     },
   ): Promise<unknown>;
@@ -369,7 +369,7 @@ export interface View extends MenuPage {
    * The text of the page's last dialog if that was cancelled, else empty. `run` empties it before a click, and the caller after
    * reading it.
    */
-  cancelled: string;
+  cancelledDialog: string;
   /**
    * Whether the page may now open something outside itself, such as a link in the system's browser. It may do so once, and once
    * more after each click or key press in it. Call this only right before you open something, since the call uses up that right.

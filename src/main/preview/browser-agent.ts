@@ -45,9 +45,9 @@ async function runGiven(view: View, script: string): Promise<unknown> {
 
 /** Reports a dialog once. It was cancelled because an agent was at work, which would otherwise think that its click did nothing. */
 function dialogOf(view: View) {
-  const { cancelled } = view;
-  view.cancelled = '';
-  return cancelled && { dialog: `The page showed a dialog, which was cancelled: ${textUpTo(cancelled, DIALOG_CHARS)}` };
+  const text = view.cancelledDialog;
+  view.cancelledDialog = '';
+  return text && { dialog: `The page showed a dialog, which was cancelled: ${textUpTo(text, DIALOG_CHARS)}` };
 }
 
 /** The app's own scripts fail only if their page has gone, or is not there yet. */

@@ -40,7 +40,7 @@ export class ChromiumView implements View {
   #loads = 0;
   destroyed = false;
   failure: View['failure'] = null;
-  cancelled = '';
+  cancelledDialog = '';
   touched = false;
   /** The address that the app last asked for. */
   #asked = '';
@@ -134,9 +134,9 @@ export class ChromiumView implements View {
       const dialog = ++this.#dialogs;
       const isLeaving = p.type === 'beforeunload';
       if (isLeaving) this.#wantsToStay = setup.mayLeave !== undefined;
-      else this.cancelled = p.message;
+      else this.cancelledDialog = p.message;
       const accept = isLeaving || (await this.#answer(p));
-      if (accept) this.cancelled = '';
+      if (accept) this.cancelledDialog = '';
       // Meanwhile the page may have been left, and the next page may have opened a dialog of its own.
       if (dialog === this.#dialogs) this.#closeDialog(accept);
     });
@@ -443,7 +443,7 @@ export class ChromiumView implements View {
   ): Promise<unknown> {
     if (click) {
       this.turns.noteClick();
-      this.cancelled = '';
+      this.cancelledDialog = '';
     }
     if (!gesture) {
       this.#ownScripts++;

@@ -49,7 +49,7 @@ export interface Answer<T> {
   patch: (change: (value: T) => T) => void;
 }
 
-/** Gets the value in sight, as an answer may have to keep a part of it. */
+/** Receives the value in sight, for example to load as many rows again. */
 type Ask<T> = ((shown: T | undefined) => Promise<T>) | null | undefined | false;
 
 export interface AnswerOptions extends PollOptions {
@@ -59,31 +59,28 @@ export interface AnswerOptions extends PollOptions {
   keptAs?: string;
 }
 
-const nameOf = (keptAs: string | undefined, about: readonly unknown[]) => keptAs && JSON.stringify([keptAs, ...about]);
+const cacheKeyOf = (keptAs: string | undefined, about: readonly unknown[]) => keptAs && JSON.stringify([keptAs, ...about]);
 
-interface Round {
-  subject: object;
-  reloadOn?: unknown;
-}
 interface Last<T> {
-  round: Round;
+  /** A new round begins with each subject, each `reload` and each change of `reloadOn`. */
+  round: { subject: object; reloadOn?: unknown };
   value?: T | undefined;
   error?: string;
 }
 
 interface Question {
-  /** The value was changed here since, so the answer would be out of date. */
+  /** Its answer is out of date: the value was changed here since, or the answer has waited too long for the user. */
   isStale: boolean;
 }
 interface QuestionOptions extends Pick<AnswerOptions, 'reloadOn'> {
-  /** Under this name, the answer is kept when the view is closed. */
-  keptName?: string | undefined;
+  /** The answer is kept under this key when the view is closed. */
+  cacheKey?: string | undefined;
   /** A new answer replaces the rows in sight only when the user is done with them. */
-  keepsRows?: boolean;
+  waitsForUser?: boolean;
 }
 
 /** What `useAnswer` and `useAnswerInSight` have in common. */
-function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, keptName, keepsRows = false }: QuestionOptions) {
+function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, cacheKey, waitsForUser = false }: QuestionOptions) {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
   const [reloads, setReloads] = useState(0);
@@ -92,16 +89,16 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
   const underWay = useRef<Question>(null);
   const asked = useRef<Moment>(null);
 
-  /** What is known about the current subject. */
-  const ownOf = useCallback(
-    (known: Last<T> | undefined): Last<T> | undefined => {
-      if (known?.round.subject === subject) return known;
-      const value = keptName === undefined ? undefined : (keptAnswer(keptName) as T | undefined);
+  /** The last answer if it is about the current subject, else the one that was kept. */
+  const currentOf = useCallback(
+    (last: Last<T> | undefined): Last<T> | undefined => {
+      if (last?.round.subject === subject) return last;
+      const value = cacheKey === undefined ? undefined : (keptAnswer(cacheKey) as T | undefined);
       return value === undefined ? undefined : { round: { subject }, value };
     },
-    [subject, keptName],
+    [subject, cacheKey],
   );
-  const current = ownOf(last);
+  const current = currentOf(last);
   const value = current?.value;
 
   const reload = useCallback(() => setReloads(n => n + 1), []);
@@ -115,8 +112,8 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
       value => ({ value }),
       (e: unknown) => ({ error: sentenceOf(e) }),
     );
-    // After another choice, such as a filter, the rows in sight are no longer wanted, and go at once.
-    if (keepsRows && value !== undefined && current?.round.reloadOn === reloadOn) {
+    // The rows in sight stay until the user is done, unless a change of `reloadOn`, such as a new filter, asks for others.
+    if (waitsForUser && value !== undefined && current?.round.reloadOn === reloadOn) {
       const arrivedAt = Date.now();
       await whenUserIsDone();
       if (Date.now() - arrivedAt >= FRESH_MS) question.isStale = true;
@@ -125,10 +122,10 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
     if (question.isStale) return reload();
     underWay.current = null;
     setLast(old => {
-      const kept = ownOf(old);
-      if ('error' in outcome) return { round, value: kept?.value, error: outcome.error };
-      if (!kept || !isSameJson(kept.value, outcome.value)) return { round, ...outcome };
-      return kept.round === round && !kept.error ? kept : { round, value: kept.value };
+      const known = currentOf(old);
+      if ('error' in outcome) return { round, value: known?.value, error: outcome.error };
+      if (!known || !isSameJson(known.value, outcome.value)) return { round, ...outcome };
+      return known.round === round && !known.error ? known : { round, value: known.value };
     });
   }
   useEffect(() => {
@@ -151,20 +148,20 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, kept
   const patch = useCallback(
     (change: (value: T) => T) => {
       if (isGone.current) {
-        if (keptName !== undefined) changeKeptAnswer(keptName, change);
+        if (cacheKey !== undefined) changeKeptAnswer(cacheKey, change);
         return;
       }
       setLast(old => {
-        const known = ownOf(old);
+        const known = currentOf(old);
         return known?.value === undefined ? old : { ...known, value: change(known.value) };
       });
       if (underWay.current) underWay.current.isStale = true;
     },
-    [ownOf, keptName],
+    [currentOf, cacheKey],
   );
   useEffect(() => {
-    if (keptName !== undefined && value !== undefined) keepAnswer(keptName, value);
-  }, [keptName, value]);
+    if (cacheKey !== undefined && value !== undefined) keepAnswer(cacheKey, value);
+  }, [cacheKey, value]);
   const isAsking = useCallback(() => underWay.current !== null, []);
   const answer: Answer<T> = {
     value,
@@ -186,7 +183,7 @@ export function useAnswer<T>(
   about: readonly unknown[],
   { reloadOn, keptAs, ...poll }: AnswerOptions = {},
 ): Answer<T> {
-  const { answer, load } = useQuestion(ask, about, { reloadOn, keptName: nameOf(keptAs, about) });
+  const { answer, load } = useQuestion(ask, about, { reloadOn, cacheKey: cacheKeyOf(keptAs, about) });
   usePoll(() => (answer.isAsking() ? undefined : load()), poll);
   return answer;
 }
@@ -210,8 +207,8 @@ export function useAnswerInSight<T>(
   const isSeen = seen === subject;
   const { answer, asked, load } = useQuestion(isSeen && ask, [subject, isSeen], {
     reloadOn,
-    keptName: nameOf(keptAs, about),
-    keepsRows: !renewal.whileBusy,
+    cacheKey: cacheKeyOf(keptAs, about),
+    waitsForUser: !renewal.whileBusy,
   });
   usePoll(() => (answer.isAsking() ? undefined : load()), { every });
   useRenewal({

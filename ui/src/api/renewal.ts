@@ -12,7 +12,7 @@ const CLOCK_MS = 10_000;
 export interface Renewal {
   /** When the view last asked, for whatever reason; null before its first request. */
   asked: RefObject<Moment | null>;
-  /** For a view that is beside a tab and not in one: when another tab takes that place, this counts as coming back. */
+  /** For a view beside the tabs: the tab that is shown. A switch to another one counts as coming back. */
   beside?: string | undefined;
   /** For how many milliseconds an answer counts as fresh. */
   freshFor?: number | undefined;
@@ -29,8 +29,8 @@ export interface Renewal {
 const never = () => false;
 
 /**
- * The one rule by which a view learns of changes: it asks again when its tab or the window comes back to the front, when the
- * computer has slept, and after a burst of known changes. Out of sight it does not ask, but once when it comes back.
+ * The one rule by which a view learns of changes. When its tab or the window comes back to the front, when the computer has slept,
+ * and after a burst of known changes, it asks again if its answer is out of date. Out of sight it never asks.
  */
 export function useRenewal(renewal: Renewal): void {
   const { asked, beside, freshFor = FRESH_MS, whileBusy = false, isAbout = never, isAsking = never, renew } = renewal;
@@ -40,6 +40,7 @@ export function useRenewal(renewal: Renewal): void {
   const look = useEffectEvent(() => {
     if (!asked.current) return;
     const { at, changes } = asked.current;
+    // An answer that is under way will be new enough, unless something has changed since it was asked for.
     const isOld = Date.now() - at >= freshFor && !isAsking();
     if (isOld || changesSince(changes).some(isAbout)) renew();
   });
@@ -48,7 +49,7 @@ export function useRenewal(renewal: Renewal): void {
     let burst: ReturnType<typeof setTimeout> | undefined;
     let lastBurst = 0;
     const endBurst = () => {
-      // While agents write all the time, a slow server's answers would otherwise never be shown.
+      // If each burst dropped the answer under way, a slow server's would never be shown while agents write all the time.
       burst = mustWait() ? setTimeout(endBurst, BURST_MS) : undefined;
       if (burst) return;
       lastBurst = Date.now();

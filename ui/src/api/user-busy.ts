@@ -10,7 +10,10 @@ const AIM_MS = 700;
 const READ_MS = 8000;
 const CHECK_MS = 100;
 
-const useUser = create(() => ({ isBusy: false }));
+const useIsUserBusy = create(() => false);
+/** Whether the user is changing rows, or about to change the next one. */
+export const isUserBusy = (): boolean => useIsUserBusy.getState();
+
 let changedAt = -Infinity;
 let movedAt = -Infinity;
 let isOnTickBox = false;
@@ -19,17 +22,17 @@ let nextCheck: ReturnType<typeof setTimeout> | undefined;
 
 /** Some tests of requests have no page. */
 const hasPage = () => typeof window !== 'undefined';
-const hasKeyboard = (selector: string) => hasPage() && document.activeElement?.matches(selector) === true;
+const hasFocus = (selector: string) => hasPage() && document.activeElement?.matches(selector) === true;
 
 function check(): void {
-  // Typing in a row and reading its choices count as busy, however long they take.
-  const isInRow = isUserBusy() && hasKeyboard(':is(li, tr) input:not([data-date]), [role="option"]');
+  // Typing in a row and reading its choices keep the user busy, however long they take.
+  const isInRow = isUserBusy() && hasFocus(':is(li, tr) input:not([data-date]), [role="option"]');
   if (isInRow || openEditors > 0) changedAt = performance.now();
   const isAiming = isOnTickBox || performance.now() - movedAt < AIM_MS;
-  // Enter leads to the next cell of a column, where the next text belongs.
-  const mayChangeNext = isAiming || hasKeyboard('td :focus-visible');
+  // Enter moves the focus to the next cell of the column, which the user may edit next.
+  const mayChangeNext = isAiming || hasFocus('td :focus-visible');
   const isBusy = performance.now() - changedAt < (mayChangeNext ? READ_MS : LOOK_MS);
-  if (isBusy !== isUserBusy()) useUser.setState({ isBusy });
+  useIsUserBusy.setState(isBusy);
   clearTimeout(nextCheck);
   if (isBusy) nextCheck = setTimeout(check, CHECK_MS);
 }
@@ -57,10 +60,10 @@ export function markOpenEditor(): () => void {
   };
 }
 
-/** Call it for a change that the list must show at once, such as one of many rows. */
+/** Call it when the list must show a change at once, such as that of many rows. An open editor soon makes the user busy again. */
 export function markUserDone(): void {
   changedAt = -Infinity;
-  useUser.setState({ isBusy: false }); // even if the focus is still in the menu from which the change was chosen
+  useIsUserBusy.setState(false); // not by `check`: the focus may still be in the menu from which the change was chosen
 }
 
 /** Saves a change that the user has made in a list. The rows keep their places until the user is done, even on a slow server. */
@@ -73,15 +76,12 @@ export async function saveKeepingRows<T>(save: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Whether the user is changing rows, or about to change the next one. */
-export const isUserBusy = (): boolean => useUser.getState().isBusy;
-const useIsUserBusy = (): boolean => useUser(({ isBusy }) => isBusy);
-
 /** Wait for this before showing rows that have arrived late, when the user may already be aiming at one of those in sight. */
 export async function whenUserIsDone(): Promise<void> {
   if (!isUserBusy()) return;
   await new Promise<void>(resolve => {
-    const stop = useUser.subscribe(() => {
+    // The user is busy, so the next change can only be to "done".
+    const stop = useIsUserBusy.subscribe(() => {
       stop();
       resolve();
     });
@@ -98,8 +98,8 @@ export function useSettled<T>(value: T): T {
 }
 
 /**
- * Returns a function that returns a row as it was when the user was last not busy. A list whose rows are sorted by something that
- * can be ticked in them sorts by these. So each row keeps its place, but shows the new tick at once.
+ * For a list that is sorted by something that can be ticked in its rows. Returns a function that returns a row as it was when the
+ * user was last not busy. Sort by that, and each row keeps its place, but shows the new tick at once.
  */
 export function usePlaces<Row extends { id: number }>(rows: readonly Row[] | undefined): (row: Row) => Row {
   const settled = useSettled(rows);

@@ -26,8 +26,8 @@ interface Backlog {
   /** A new object for each list that the server has sent. */
   list: object;
   data: BacklogPage;
-  /** The offset at which "Load more" has started in each group. */
-  offsets: Readonly<Record<string, number>>;
+  /** The offsets that "Load more" has sent, by group. */
+  sentOffsets: BacklogPage['offsets'];
   /** By group. */
   loadingMore: Readonly<Record<string, boolean>>;
   /** Why the last "Load more" failed. */
@@ -37,11 +37,11 @@ interface Backlog {
 /** The first pages of all groups, and further ones of single groups. After a change of a task, all loaded rows stay. */
 export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pageSize }: BacklogChoice) {
   const choice = JSON.stringify([groupBy, hideClosed, filters, pageSize]);
-  const fetchPages = (offsets?: Backlog['offsets']) =>
+  const fetchPages = (offsets?: BacklogPage['offsets']) =>
     fetchBacklog(backlogQuery(projectId!, groupBy, hideClosed, filters, offsets, pageSize), source);
   async function ask(shown: Backlog | undefined): Promise<Backlog> {
     const data = await fetchAsFar(fetchPages, shown?.choice === choice ? shown : undefined);
-    return { choice, groupedBy: groupBy, list: {}, data, offsets: {}, loadingMore: {}, error: null };
+    return { choice, groupedBy: groupBy, list: {}, data, sentOffsets: {}, loadingMore: {}, error: null };
   }
   const answer = useAnswerInSight(projectId !== null && ask, [projectId, source], {
     reloadOn: choice,
@@ -50,31 +50,31 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   const { value, loading, isAsking, reload, patch } = answer;
   const isOfChoice = value?.choice === choice;
 
-  /** The user chooses from the whole list: a newer one that is under way comes first, and `loading` is true until then. */
+  /** Call it when the user ticks a whole group. If a newer list is under way, `loading` is true until that is shown. */
   const awaitNewest = useCallback(() => {
     markUserDone();
     if (isAsking()) reload();
   }, [isAsking, reload]);
 
+  // "Load more" adds nothing to a newer list, which contains those rows already.
   const newest = useNewest();
   useEffect(() => void newest.begin(), [newest, choice, value?.list]);
 
   async function loadMore(group: string): Promise<void> {
     if (!value || !isOfChoice) return;
     const isNewest = newest.join();
-    const offsets = { ...value.offsets, [group]: value.data.offsets[group] ?? 0 };
+    const sentOffsets = { ...value.sentOffsets, [group]: value.data.offsets[group] ?? 0 };
     const mark = (now: Backlog, on: boolean) => ({ ...now, loadingMore: { ...now.loadingMore, [group]: on } });
-    patch(now => ({ ...mark(now, true), offsets }));
+    patch(now => ({ ...mark(now, true), sentOffsets }));
     try {
-      const more = await fetchPages(offsets);
-      // A newer list contains these rows already.
+      const more = await fetchPages(sentOffsets);
       if (isNewest()) patch(now => ({ ...mark(now, false), data: withMore(now.data, group, more) }));
     } catch (e) {
       if (isNewest()) patch(now => ({ ...mark(now, false), error: sentenceOf(e) }));
     }
   }
 
-  /** Shows what was saved at once. A save that ends after the user has switched to another project changes none of its rows. */
+  /** Shows at once what was saved. A save that ends after the user has switched to another project changes none of its rows. */
   const editTask = useCallback(
     (taskId: number, fields: Partial<BacklogTask>) => {
       markUserBusy();
@@ -100,7 +100,7 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
 }
 
 /** Loads as many rows of each group as are already shown, so that a reload removes none, and those that "Load more" is waiting for. */
-async function fetchAsFar(fetchPages: (offsets?: Backlog['offsets']) => Promise<BacklogPage>, shown?: Backlog) {
+async function fetchAsFar(fetchPages: (offsets?: BacklogPage['offsets']) => Promise<BacklogPage>, shown?: Backlog) {
   const wanted = (group: string) => (shown?.data.tasksByGroup[group]?.length ?? 0) + (shown?.loadingMore[group] ? 1 : 0);
   let page = await fetchPages();
   let reached: Record<string, number> = {};
