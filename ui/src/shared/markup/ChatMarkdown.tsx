@@ -119,6 +119,15 @@ export function markdownWords(text: string): string {
 
 const SHOWN_ATTRIBUTES = ['href', 'title', 'start', 'src', 'alt'];
 
+/** The address as its author wrote it. One that is encoded in another way than UTF-8 stays as it is. */
+function readableAddress(address: string): string {
+  try {
+    return decodeURI(address);
+  } catch {
+    return address;
+  }
+}
+
 /** A link to a file does not stay a link. Its path follows the text, or it would be lost when somebody saves that. */
 const pathInBrackets = (path: string, text: string) => (path === '' || path === text || path.startsWith('#') ? '' : ` (${path})`);
 
@@ -130,7 +139,7 @@ function appendRendered(node: ReactNode, to: Element): void {
   if (type === 'input') return to.append(props['checked'] ? '[x]' : '[ ]'); // descriptions show no checkboxes
   if (type === 'a' && !WEB_LINK.test(String(props['href']))) {
     appendRendered(props.children, to);
-    return to.append(pathInBrackets(decodeURI(String(props['href'])), wordsIn(props.children)));
+    return to.append(pathInBrackets(readableAddress(String(props['href'])), wordsIn(props.children)));
   }
   const element = typeof type === 'string' ? to.appendChild(to.ownerDocument.createElement(type)) : to;
   for (const name of SHOWN_ATTRIBUTES) if (props[name]) element.setAttribute(name, String(props[name]));

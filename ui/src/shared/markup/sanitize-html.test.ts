@@ -60,8 +60,8 @@ test.each([
   ],
   ['- [x] a\n- [ ] b &amp; <div>', '<ul><li>[x] a</li><li>[ ] b &amp; &lt;div&gt;</li></ul>'],
   [
-    '[a.ts](src/a.ts#L3), [b.ts](b.ts), [top](#top), [*Plan*](<file:///Pläne/a b.md>) <https://e.test>',
-    `<p>a.ts (src/a.ts#L3), b.ts, top, <em>Plan</em> (file:///Pläne/a b.md) <a href="https://e.test" ${LINK}>https://e.test</a></p>`,
+    '[a.ts](src/a.ts#L3), [b.ts](b.ts), [top](#top), [*Plan*](<file:///Pläne/a b.md>) [c](%E4.md) <https://e.test>',
+    `<p>a.ts (src/a.ts#L3), b.ts, top, <em>Plan</em> (file:///Pläne/a b.md) c (%E4.md) <a href="https://e.test" ${LINK}>https://e.test</a></p>`,
   ],
   [
     '|a|b|\n|-|-|\n|1||',
