@@ -302,10 +302,9 @@ test('a restored preview whose server is down says so, and again when it is relo
   ];
   await startAnew({ 'qv.workbench': JSON.stringify({ state: { tabs, activeTabId: 'home' }, version: 0 }) });
   const notice = page.getByText('Could not load the preview');
-  await notice.waitFor();
-  await page.getByRole('tab', { name: 'Old preview' }).click();
   await notice.click();
   await notice.waitFor({ state: 'hidden' });
+  await page.getByRole('tab', { name: 'Old preview' }).click();
   await button('Reload').click();
   await notice.waitFor();
 });

@@ -104,7 +104,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
     server().fail({ method: 'POST', path: '/scrum/api/tasks', times: 1 }, { status: 500, error: 'The disk is full.' });
     await dialog.getByRole('checkbox', { name: 'Create another' }).click();
     await button('Create task').click();
-    await page.getByText('The disk is full.').waitFor();
+    await page.getByText('The disk is full.').click(); // if it went by itself, the next toast would no longer stay
     expect(made()).toEqual([]);
     const title = dialog.getByRole('textbox', { name: 'Title' });
     server().delay({ method: 'POST', path: '/scrum/api/tasks' }, 500);

@@ -175,8 +175,9 @@ test("the panels save on the page's own server, and a refusal keeps what was typ
   await button('React with 🎉').click();
   await page.getByRole('button', { name: '🎉', pressed: true }).waitFor({ timeout: 10_000 });
   v4.delay({ path: `${API}/comments/1` }, 0);
-  v4.delay({ path: `${API}/comments/1`, times: 1 }, 500);
-  await button('Resolve comment').dblclick({ delay: 100 });
+  const clicks = button('Resolve comment').dblclick({ delay: 100 });
+  v4.delay({ path: `${API}/comments/1`, times: 1 }, clicks); // until then, the comment stays under the pointer
+  await clicks;
   await button('Show 1 resolved').waitFor();
   await expect.poll(() => hasFocus(page.getByRole('tabpanel', { name: 'Comments' }))).toBe(true);
   expect([...wiki.comments]).toMatchObject([{ is_resolved: true, reactions: [{ emoji: '🎉' }] }]);
@@ -189,14 +190,14 @@ test("the panels save on the page's own server, and a refusal keeps what was typ
 
   await showPanel('Actions');
   const action = page.getByRole('textbox', { name: 'New action item' });
-  v4.delay({ path: `${API}/action-items/save`, times: 1 }, 2000);
+  // The button can be clicked once the next item has been typed. Only then is the first one refused.
+  v4.delay({ path: `${API}/action-items/save`, times: 1 }, button('Adding...').click());
   v4.fail({ path: `${API}/action-items/save`, times: 1 }, { status: 409, error: 'conflict' });
   await action.fill('Call the depot');
   await action.press('Enter');
   await action.fill('Ask the depot');
-  await button('Adding...').click();
-  await expect.poll(() => hasFocus(action)).toBe(true);
   await expect.poll(() => action.inputValue()).toBe('Call the depot');
+  await expect.poll(() => hasFocus(action)).toBe(true);
   await page.getByRole('checkbox', { name: 'Mark as done', checked: false }).click();
   await page.getByRole('checkbox', { name: 'Mark as open', checked: true }).waitFor();
   expect([...wiki.actions]).toMatchObject([{ text: 'Ask the depot', assignee_id: null, due_date: null, is_done: true }]);

@@ -1,6 +1,6 @@
 import type { Clock } from './core/clock.js';
 import type { Counts, Logged, RequestLog } from './core/log.js';
-import type { Failure, Rule, Rules } from './core/rules.js';
+import type { Delay, Failure, Rule, Rules } from './core/rules.js';
 import type { Sessions } from './core/sessions.js';
 import { growers, type Growth } from './grow.js';
 import type { Id, Iso } from './records.js';
@@ -8,8 +8,11 @@ import type { World } from './world.js';
 
 /** How a test controls a running server: with functions in the same process, or with POST /_test/<name>. */
 export interface Controls {
-  /** The call is answered later, while other calls go on. With `after`, the answer has the state of when the call came. */
-  delay(rule: Rule, ms: number): void;
+  /**
+   * The call is answered after some milliseconds or when a promise is fulfilled, while other calls go on. With `after`, the
+   * answer has the state of when the call came.
+   */
+  delay(rule: Rule, time: Delay): void;
   fail(rule: Rule, how: Failure): void;
   /** Replaces the normal answer. */
   reply(rule: Rule, status: number, json: unknown): void;
@@ -42,7 +45,7 @@ interface Parts {
 }
 
 export const createControls = ({ clock, log, rules, sessions, world, restart }: Parts): Controls => ({
-  delay: (rule, ms) => rules.delay(rule, ms),
+  delay: (rule, time) => rules.delay(rule, time),
   fail: (rule, how) => rules.fail(rule, how),
   reply: (rule, status, json) => rules.reply(rule, status, json),
   refuse(taskIds, error) {

@@ -7,7 +7,7 @@ import { Clock } from './core/clock.js';
 import { RequestLog } from './core/log.js';
 import { failure, json, send, type Reply } from './core/reply.js';
 import { receive, type Received } from './core/request.js';
-import { Rules } from './core/rules.js';
+import { Rules, type Delay } from './core/rules.js';
 import { Sessions } from './core/sessions.js';
 import type { Kind } from './data/kind.js';
 import { addSample } from './data/sample.js';
@@ -57,10 +57,10 @@ export async function startStandIn({ kind, port = 0, sample = false, now }: Stan
     response.once('close', () => log.close(entry));
     const delay = rules.delayOf(request);
     const ordered = rules.answerOf(request);
-    const wait = () => sleep(delay?.ms, undefined, { ref: false });
-    if (delay && !delay.after) await wait();
+    const wait = async (time: Delay) => (typeof time === 'number' ? sleep(time, undefined, { ref: false }) : time);
+    if (delay && !delay.after) await wait(delay.time);
     const normal = !ordered || ordered.after ? await answer(request) : null;
-    if (delay?.after) await wait();
+    if (delay?.after) await wait(delay.time);
     const reply = ordered?.reply ?? normal;
     if (reply) send(response, reply);
   }

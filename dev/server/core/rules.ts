@@ -13,6 +13,8 @@ export interface Rule {
   after?: boolean;
 }
 
+export type Delay = number | Promise<unknown>;
+
 export type Failure =
   | 'drop'
   | 'cut'
@@ -35,11 +37,11 @@ interface Standing<T> {
 
 /** The delays and failures that a test has set. The newest rule that matches applies. */
 export class Rules {
-  #delays: Standing<number>[] = [];
+  #delays: Standing<Delay>[] = [];
   #answers: Standing<Reply>[] = [];
 
-  delay(rule: Rule, ms: number): void {
-    this.#delays.unshift(standing(rule, ms));
+  delay(rule: Rule, time: Delay): void {
+    this.#delays.unshift(standing(rule, time));
   }
 
   fail(rule: Rule, how: Failure): void {
@@ -55,9 +57,9 @@ export class Rules {
     this.#answers = [];
   }
 
-  delayOf(call: Asked): { ms: number; after: boolean } | null {
+  delayOf(call: Asked): { time: Delay; after: boolean } | null {
     const found = take(this.#delays, call);
-    return found && { ms: found.effect, after: found.rule.after ?? false };
+    return found && { time: found.effect, after: found.rule.after ?? false };
   }
 
   answerOf(call: Asked): { reply: Reply; after: boolean } | null {
