@@ -3,10 +3,10 @@ import { act, renderHook } from '@testing-library/react';
 import { createElement, type ReactNode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { useAnswer, useAnswerInSight, useNewest } from './answer.js';
-import { saveKeepingRows } from './user-busy.js';
 import { isOfTask } from './known-changes.js';
 import { InSight } from './poll.js';
 import { notifyTaskUpdated } from './tasks.js';
+import { saveKeepingRows } from './user-busy.js';
 
 interface Call {
   resolve: (value: string) => void;

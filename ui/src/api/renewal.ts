@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react';
-import { isUserBusy } from './user-busy.js';
 import { changesSince, onChange, type Change, type Moment } from './known-changes.js';
 import { useInSight } from './poll.js';
+import { isUserBusy } from './user-busy.js';
 
 /** An answer that is younger than this is not asked for again, unless a change of it is known. */
 export const FRESH_MS = 10_000;

@@ -1,8 +1,8 @@
 // What people do around a wiki page: comments, reviews, action items and watching.
 import { flipTo } from '#contract/flip-to.js';
 import { listOf } from '#contract/values.js';
-import { saveKeepingRows } from './user-busy.js';
 import type { Source } from './source.js';
+import { saveKeepingRows } from './user-busy.js';
 import {
   readActionItem,
   readComment,

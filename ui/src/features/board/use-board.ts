@@ -1,13 +1,13 @@
 import { useMemo, useState } from 'react';
 import { useAnswerInSight, type Answer } from '../../api/answer.js';
 import type { BacklogTask } from '../../api/backlog.js';
-import { saveKeepingRows } from '../../api/user-busy.js';
 import { anyOf } from '../../api/known-changes.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { sourceOf } from '../../api/source.js';
 import { taskEdits } from '../../api/task-edits.js';
 import type { TaskStatus } from '../../api/tasks.js';
+import { saveKeepingRows } from '../../api/user-busy.js';
 import { toast } from '../../kit/toaster.js';
 import { saveTaskEdit } from '../../shared/tasks/save-task-edit.js';
 import { addTasks, fetchBoardAsFar, fetchSprintBoard, inStatus, placeTask, taskOn } from './board-page.js';

@@ -1,11 +1,11 @@
 import { useRef, useState, type FormEvent } from 'react';
 import { ListChecks, Plus, Trash2 } from 'lucide-react';
 import { flipTo } from '#contract/flip-to.js';
-import { saveKeepingRows, useSettled } from '../../api/user-busy.js';
 import { requireRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { readChecklist, type TaskChecklistData } from '../../api/task-detail.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
+import { saveKeepingRows, useSettled } from '../../api/user-busy.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { cx } from '../../kit/cx.js';
 import { IconButton } from '../../kit/icon-button.js';

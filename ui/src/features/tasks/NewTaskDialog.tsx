@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
 import { DESCRIPTION_MAX } from '#contract/task.js';
-import { markUserDone } from '../../api/user-busy.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import type { NewTask } from '../../api/tasks.js';
+import { markUserDone } from '../../api/user-busy.js';
 import { Button } from '../../kit/button.js';
 import { Checkbox } from '../../kit/checkbox.js';
 import { Dialog, DialogCancel, DialogContent } from '../../kit/dialog.js';

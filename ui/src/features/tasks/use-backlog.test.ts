@@ -6,10 +6,10 @@ import { createElement, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
-import { markOpenEditor, markUserBusy, markUserDone } from '../../api/user-busy.js';
 import { InSight } from '../../api/poll.js';
 import { forgetReads } from '../../api/request.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
+import { markOpenEditor, markUserBusy, markUserDone } from '../../api/user-busy.js';
 import { DEFAULT_FILTERS } from './backlog-query.js';
 import { useBacklog, type BacklogChoice } from './use-backlog.js';
 

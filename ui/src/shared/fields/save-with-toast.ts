@@ -1,5 +1,5 @@
-import { saveKeepingRows } from '../../api/user-busy.js';
 import { sentenceOf } from '../../api/sentence.js';
+import { saveKeepingRows } from '../../api/user-busy.js';
 import { toast, UNTIL_DISMISSED } from '../../kit/toaster.js';
 
 const reasonOf = (e: unknown) => (e instanceof Error ? sentenceOf(e) : 'Could not save');

@@ -1,7 +1,7 @@
 import { useMemo, useRef, type CSSProperties } from 'react';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
-import { usePlaces } from '../../../api/user-busy.js';
 import type { Source } from '../../../api/source.js';
+import { usePlaces } from '../../../api/user-busy.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
 import { agentOption, useAgentProfiles } from '../../../shared/agents/agent-profiles.js';
 import { useTaskAgentRights, useTaskAgents, useTaskQaAgents } from '../../../shared/agents/task-agents.js';

@@ -1,7 +1,7 @@
 import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
 import { Trash2 } from 'lucide-react';
-import { usePlaces } from '../../../api/user-busy.js';
 import type { Source } from '../../../api/source.js';
+import { usePlaces } from '../../../api/user-busy.js';
 import type { WikiActionItem } from '../../../api/wiki-records.js';
 import { deleteWikiActionItem, saveWikiActionItem, setWikiActionItemDone, wikiActionItems } from '../../../api/wiki-teamwork.js';
 import { Button } from '../../../kit/button.js';

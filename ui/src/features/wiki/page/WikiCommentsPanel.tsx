@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
-import { usePlaces } from '../../../api/user-busy.js';
 import type { Source } from '../../../api/source.js';
+import { usePlaces } from '../../../api/user-busy.js';
 import type { WikiComment } from '../../../api/wiki-records.js';
 import { addWikiComment, wikiComments } from '../../../api/wiki-teamwork.js';
 import { Button } from '../../../kit/button.js';
