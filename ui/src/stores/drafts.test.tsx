@@ -191,10 +191,28 @@ test('texts that are entered fast are saved one after the other, and none that f
   await answer();
   expect([saved, textIn('New')]).toEqual([['One', 'Three'], 'Fo']);
   fireEvent.click(screen.getByText('Two'));
+  await answer(new Error('Refused again.'));
+  expect(textIn('New')).toBe('Fo');
+  fireEvent.click(screen.getByText('Two'));
   await answer();
   expect([saved, stored()]).toEqual([['One', 'Three', 'Two'], ['to-do qd']]);
 
   fireEvent.click(screen.getByText('Add'));
   await answer(new Error('Refused.'));
   expect(textIn('New')).toBe('Fo');
+});
+
+test('a form that has failed returns to its fields if they contain only the choices for the next one', async () => {
+  const refuse = () => Promise.reject(new Error('Refused.'));
+  const { result } = renderHook(() => useEntries('new task project qd 1', { title: '', type: 1 }, refuse));
+  const titles = () => [result.current.value.title, ...result.current.unsaved.map(({ value }) => value.title)];
+  act(() => result.current.setValue({ title: 'One', type: 2 }));
+  await act(async () => {
+    result.current.add({ title: '', type: 2 });
+    result.current.setValue({ title: 'Two', type: 2 });
+  });
+  expect(titles()).toEqual(['Two', 'One']);
+  act(() => result.current.setValue({ title: '', type: 2 }));
+  await act(async () => result.current.unsaved[0]!.retry());
+  expect(titles()).toEqual(['One']);
 });

@@ -104,6 +104,8 @@ export function useSendingState(key: string): { isSending: boolean; isUnsure: bo
 let lastEntryAt = 0;
 /** The last save of each field's entries, by the field's key. */
 const turns = new Map<string, Promise<unknown>>();
+/** What the last entry has left in its field, such as the choices for the next task, by the field's key. */
+const leftovers = new Map<string, Draft | undefined>();
 
 /** The keys of the entries that were added in a field and are not saved yet, oldest first. */
 export const entryKeysOf = (drafts: Readonly<Record<string, Draft>>, key: string): string[] =>
@@ -111,9 +113,10 @@ export const entryKeysOf = (drafts: Readonly<Record<string, Draft>>, key: string
     .filter(entry => isEntryOf(entry, key))
     .toSorted();
 
-/** Saves an entry after those before it. If that fails, it returns to its field, unless the field was changed meanwhile. */
+/** Saves an entry after those before it. If that fails, it returns to its field, unless the user has entered something there. */
 export function sendEntry<T>(key: string, entry: string, request: (value: T) => Promise<unknown>): Promise<void> {
   const left = draftOf(key);
+  const isFree = !left || isSameJson(left.value, leftovers.get(key)?.value);
   startSending(entry);
   const turn = (turns.get(key) ?? Promise.resolve()).then(() =>
     deliver(entry, async () => {
@@ -126,7 +129,7 @@ export function sendEntry<T>(key: string, entry: string, request: (value: T) => 
     key,
     turn.catch(() => {
       const failed = draftOf(entry);
-      if (!failed || draftOf(key) !== left) return;
+      if (!failed || !isFree || draftOf(key) !== left) return;
       putDraft(key, failed);
       discardDraft(entry);
     }),
@@ -144,5 +147,6 @@ export function addEntry<T>(
   const entry = entryKey(lastEntryAt, key);
   putDraft(entry, { value, from: empty });
   writeDraft(key, next, empty);
+  leftovers.set(key, draftOf(key));
   return sendEntry(key, entry, request);
 }
