@@ -47,3 +47,29 @@ test('a list that opens while the user is busy in another list keeps its places 
   await act(() => result.current.tick(result.current.open[0]!));
   expect(result.current.open).toMatchObject([{ id: 1, is_completed: true }, { id: 2 }]);
 });
+
+test.each([
+  ['label', 'is_completed'],
+  ['is_completed', 'label'],
+])('an item that is corrected and ticked at once keeps both if the answer about its %s comes first', async (...order) => {
+  const item = { id: 1, label: 'Old', is_completed: false, completed_at: null, position: 1 };
+  const give: Record<string, () => void> = {};
+  fakeQv({
+    'api:request': ({ method, body }: ApiRequest) =>
+      new Promise(resolve => {
+        // Each answer is from before the other change.
+        const answer = () =>
+          resolve({ ok: true, status: 200, data: method === 'GET' ? [item] : { ...item, ...(body as object) } });
+        if (method === 'GET') answer();
+        else give[Object.keys(body as object)[0]!] = answer;
+      }),
+  });
+  const { result } = renderHook(useTodos);
+  await waitFor(() => expect(result.current.items).toHaveLength(1));
+  const [shown] = result.current.items!;
+  act(() => void result.current.rename(shown!, 'New'));
+  act(() => void result.current.tick(shown!));
+  await waitFor(() => expect(Object.keys(give)).toHaveLength(2));
+  for (const field of order) await act(async () => give[field]!());
+  expect(result.current.items).toMatchObject([{ label: 'New', is_completed: true }]);
+});

@@ -4,6 +4,8 @@ import { saveKeepingRows, usePlaces } from '../../api/user-busy.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { addTodo, deleteTodo, listTodos, sortedTodos, tickTodo, renameTodo, validateTodo, type TodoItem } from './todos.js';
 
+type Tick = Pick<TodoItem, 'id' | 'is_completed' | 'completed_at'>;
+
 const NONE: ReadonlySet<number> = new Set();
 const withId = (ids: ReadonlySet<number>, id: number) => new Set([...ids, id]);
 const withoutId = (ids: ReadonlySet<number>, id: number) => new Set([...ids].filter(other => other !== id));
@@ -11,16 +13,20 @@ const withoutId = (ids: ReadonlySet<number>, id: number) => new Set([...ids].fil
 export function useTodos() {
   const { value, error, loading, reload, patch } = useAnswerInSight(listTodos, [], { isAbout: ({ kind }) => kind === 'to-do' });
   // Changes that the server has not confirmed yet are applied on top of the list, so that a reload does not undo them on screen.
-  const [ticked, setTicked] = useState<readonly TodoItem[]>([]);
+  const [ticked, setTicked] = useState<readonly Tick[]>([]);
   const [deleting, setDeleting] = useState(NONE);
-  const items = value?.filter(({ id }) => !deleting.has(id)).map(item => ticked.find(({ id }) => id === item.id) ?? item);
+  const items = value
+    ?.filter(({ id }) => !deleting.has(id))
+    .map(item => ({ ...item, ...ticked.find(({ id }) => id === item.id) }));
   const sending = new Set(ticked.map(({ id }) => id));
   const placeOf = usePlaces(value);
   const [clearing, setClearing] = useState(false);
   /** Items that were opened again while the completed ones are being cleared. */
   const reopened = useRef(new Set<number>());
 
-  const replace = (item: TodoItem) => patch(all => all.map(other => (other.id === item.id ? item : other)));
+  /** Takes from an answer only the fields that it is about, as the others may have been changed since. */
+  const change = (id: number, fields: Partial<TodoItem>) =>
+    patch(all => all.map(item => (item.id === id ? { ...item, ...fields } : item)));
   const drop = (id: number) => patch(all => all.filter(other => other.id !== id));
 
   async function add(text: string): Promise<void> {
@@ -35,15 +41,21 @@ export function useTodos() {
     const { id } = item;
     if (sending.has(id)) return;
     const is_completed = !item.is_completed;
-    const shown = { ...item, is_completed, completed_at: is_completed ? new Date().toISOString() : null };
+    const shown = { id, is_completed, completed_at: is_completed ? new Date().toISOString() : null };
     setTicked(now => [...now, shown]);
     if (!is_completed) reopened.current.add(id);
-    await saveWithToast(async () => replace(await saveKeepingRows(() => tickTodo(id, is_completed))));
+    await saveWithToast(async () => {
+      const { completed_at } = await saveKeepingRows(() => tickTodo(id, is_completed));
+      change(id, { is_completed, completed_at });
+    });
     setTicked(now => now.filter(other => other !== shown));
   }
 
   /** The inline field stays open after a failure, and shows it. */
-  const rename = async ({ id }: TodoItem, label: string) => replace(await renameTodo(id, label.trim()));
+  async function rename({ id }: TodoItem, text: string) {
+    const { label } = await renameTodo(id, text.trim());
+    change(id, { label });
+  }
 
   async function remove({ id }: TodoItem) {
     setDeleting(ids => withId(ids, id));
