@@ -6,7 +6,7 @@ import { EmptyState } from '../../kit/empty-state.js';
 import { LanesPlaceholder } from '../../kit/placeholders.js';
 import { ViewState } from '../../kit/view-state.js';
 import { View } from '../../kit/view.js';
-import { useSettled } from '../../shared/search/use-settled.js';
+import { useDebounced } from '../../shared/search/use-debounced.js';
 import { useProject } from '../../stores/use-project.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { BoardLanes } from './BoardLanes.js';
@@ -24,7 +24,7 @@ export function BoardView() {
   const hasProject = useWorkbench(state => state.project !== null);
   const { project, error: projectError, retry } = useProject();
   const [filters, setFilters] = useState(NO_FILTERS);
-  const search = useSettled(filters.search.trim(), BOARD_SEARCH_DELAY_MS);
+  const search = useDebounced(filters.search.trim(), BOARD_SEARCH_DELAY_MS);
   const { page, error, loading, reload, loadMore, loadingGroup, move } = useBoard(project, { ...filters, search });
   const agents = useBoardAgentSessions(project && !isV4(project) ? project.uniqId : null);
   const columns = useMemo(() => (page ? columnsOf(page, filters.assignee) : []), [page, filters.assignee]);

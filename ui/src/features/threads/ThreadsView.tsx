@@ -13,7 +13,7 @@ import { SearchField } from '../../kit/search-field.js';
 import { Select } from '../../kit/select.js';
 import { useSteady } from '../../kit/use-steady.js';
 import { Toolbar, ViewHeader } from '../../kit/view.js';
-import { useSettled } from '../../shared/search/use-settled.js';
+import { useDebounced } from '../../shared/search/use-debounced.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { ThreadRow } from './ThreadRow.js';
 import { ThreadTaskPane } from './ThreadTaskPane.js';
@@ -28,7 +28,7 @@ export function ThreadsView() {
   const [project, setProject] = useState('all');
   const [days, setDays] = useState(14);
   const [text, setText] = useState('');
-  const q = useSettled(text.trim(), THREAD_SEARCH_DEBOUNCE_MS);
+  const q = useDebounced(text.trim(), THREAD_SEARCH_DEBOUNCE_MS);
   const [linksMade, setLinksMade] = useState(0);
   const ask = () => fetchThreads({ days, ...(project !== 'all' && { project }), ...(q && { q }) });
   const { value: latest, error, loading, reload } = useAnswerInSight(ask, [project, days, q], { reloadOn: linksMade });

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 
-/** The value, debounced by the given time, so that a search does not send a request for each key. */
-export function useSettled<T>(value: T, ms: number): T {
+/** The value once it has stayed the same for the given time, so that a search does not send a request for each key. */
+export function useDebounced<T>(value: T, ms: number): T {
   const [settled, setSettled] = useState(value);
   useEffect(() => {
     const timer = setTimeout(() => setSettled(value), ms);
