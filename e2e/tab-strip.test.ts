@@ -41,6 +41,12 @@ test('the tabs can be used with the keyboard: arrows move, Enter shows, Delete c
   await tab('My Work').click();
   await page.keyboard.press('Control+w');
   expect(await openTabs()).toEqual(['Home']);
+
+  for (const name of ['Tasks', 'Board', 'My Work']) await button(name).click();
+  await tab('My Work').focus();
+  for (let i = 0; i < 5; i++) await page.keyboard.down('Delete'); // a held key closes one tab, and not those before it
+  await page.keyboard.up('Delete');
+  expect(await openTabs()).toEqual(['Home', 'Tasks', 'Board']);
 });
 
 test('the focus moves to the tab in sight, and returns to where it was in that tab', async () => {
