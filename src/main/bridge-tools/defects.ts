@@ -89,7 +89,7 @@ async function saveDefect(client: ToolClient, { title, severity, priority, ...fi
   return defectView(requireRecord(defect));
 }
 
-async function linkToTask(client: ToolClient, defectId: number, task: string): Promise<number> {
+async function linkToTask(client: ToolClient, defectId: number, task: string | number): Promise<number> {
   const taskId = await client.taskId(task);
   const body = { entity_type: 'defect', entity_id: defectId, target_type: 'workitem', target_id: taskId };
   await client.lab({ method: 'POST', path: `${TEST_LAB}/links/add`, body });
@@ -137,12 +137,14 @@ export const defectTools = [
       test_case_id: record('Test case').optional(),
     },
     async run({ project_id, task_id, test_case_id, ...fields }, client) {
+      // If the task were missed only after the defect is filed, the agent would file it again.
+      const task = task_id ? await client.task(task_id) : undefined;
       const defect = await saveDefect(client, {
         ...fields,
         project_id: await client.projectId(project_id),
         case_id: test_case_id ? recordId(test_case_id, 'test case') : undefined,
       });
-      return task_id ? { ...defect, task_id: await linkToTask(client, defect.id, task_id) } : defect;
+      return task ? { ...defect, task_id: await linkToTask(client, defect.id, task.id) } : defect;
     },
   }),
   tool({

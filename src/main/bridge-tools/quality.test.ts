@@ -29,6 +29,7 @@ const cases: ToolCall[] = [
     { project_id: 'p-alpha', title: 'Blank', severity: ' Moderate', priority: 'Normal', task_id: '4', test_case_id: '1' },
     {
       sent: [
+        'GET /scrum/api/tasks/4/detail',
         'GET /scrum/api/projects/resolve?uniq_id=p-alpha',
         save('defects', { project_id: 11, case_id: 1, title: 'Blank', severity: 'major', priority: 'medium' }),
         link.replace('31', '32'),
@@ -38,6 +39,17 @@ const cases: ToolCall[] = [
     withCase,
   ],
   ['create_defect', { project_id: '11', title: 'x', test_case_id: 'TC-1' }, { sent: [], error: notNumeric('test case') }],
+  // If the defect were filed all the same, the agent would file it again.
+  [
+    'create_defect',
+    { project_id: '11', title: 'x', task_id: 'N/A' },
+    { sent: ['GET /view/resolve/N%2FA'], error: 'Task not found.' },
+  ],
+  [
+    'create_defect',
+    { project_id: '11', title: 'x', task_id: '999' },
+    { sent: ['GET /scrum/api/tasks/999/detail'], error: 'Task not found.' },
+  ],
   [
     'get_defect',
     { defect_id: ' 31 ' },

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
 import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
 
@@ -167,6 +167,19 @@ test('an old log is found behind hundreds of newer ones, also where a page holds
   });
   expect(sent.slice(0, 2)).toEqual([SCAN, SCAN.replace('page=1', 'page=2')]);
   expect(sent[2]).toMatch(`PUT ${BASE}/1 `);
+});
+
+test('the search for a saved log ends before its agent gives up and logs the time again', async () => {
+  const others = Array.from({ length: 200 }, () => ({ log_id: 99 }));
+  const pages = () => table.server.log().filter(({ method, path }) => method === 'GET' && path === BASE).length;
+  const start = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => start + 15_000 * pages());
+  const { answer } = await table.run('create_timelog', { ...entry, total_hours: 2 }, server =>
+    server.reply({ method: 'GET', path: BASE }, 200, { success: true, logtimes: { logs: others, page_limit: 200 } }),
+  );
+  clock.mockRestore();
+  expect(pages()).toBe(2);
+  expect(answer).toMatchObject({ id: 1, hours: 2, task_key: '#4' });
 });
 
 test('a log that was saved but cannot be read again is no failure, or the time would be logged twice', async () => {

@@ -9,6 +9,8 @@ const BASE = '/timelog/api/entries';
 /** A server may give fewer, and says so in `page_limit`. */
 const LOG_PAGE = 200;
 const LOG_SCAN_PAGES = 50;
+/** Many agents give up on a call after a minute, and would log the time a second time. */
+const SAVED_LOG_SCAN_MS = 20_000;
 const CLOCK = /^(\d{1,2}):(\d{2})(?::(\d{2}))?$/;
 /** The times that the servers store for a log with only a duration. */
 const HOURS_ONLY = { start_time: '00:00:00', end_time: '23:59:00' };
@@ -81,9 +83,9 @@ function rangeOf({ start_time, end_time }: Times) {
   return { times: { start_time, end_time }, seconds: end - start };
 }
 
-/** Looks through all visible logs, since the servers cannot read a single one. */
-async function findLog(client: ToolClient, id: unknown): Promise<LogRow> {
-  for (let page = 1; Number(id) > 0 && page <= LOG_SCAN_PAGES; page++) {
+/** Looks through all visible logs, since the servers cannot read a single one. After `end`, no further page is begun. */
+async function findLog(client: ToolClient, id: unknown, end = Infinity): Promise<LogRow> {
+  for (let page = 1; Number(id) > 0 && page <= LOG_SCAN_PAGES && Date.now() < end; page++) {
     const { logtimes } = await client.lab<LogPage>({ path: BASE, query: { page, limit: LOG_PAGE } });
     const logs = logtimes?.logs ?? [];
     const found = logs.find(row => Number(logOf(row).log_id) === Number(id));
@@ -94,7 +96,8 @@ async function findLog(client: ToolClient, id: unknown): Promise<LogRow> {
 }
 
 /** Reads a saved log again. Never fails, or the agent would log the time a second time. */
-const savedLog = async (client: ToolClient, sent: LogRow) => logView(await findLog(client, logOf(sent).log_id).catch(() => sent));
+const savedLog = async (client: ToolClient, sent: LogRow) =>
+  logView(await findLog(client, logOf(sent).log_id, Date.now() + SAVED_LOG_SCAN_MS).catch(() => sent));
 
 const totalHours = z.number().gt(0).optional();
 const day = optionalText.describe('YYYY-MM-DD, inclusive');
