@@ -3,6 +3,15 @@ import { asGiven, countOrNothing, push, request, textOrNothing } from './channel
 /** Read-only callers may run tools of kind "read" only. */
 export type ToolKind = 'read' | 'create' | 'update' | 'comment' | 'delete';
 
+/** The records that screens load again when an agent has changed them. No screen shows test cases. */
+export const RECORD_KINDS = ['task', 'defect', 'wiki', 'to-do', 'test-case'] as const;
+
+export interface RecordChange {
+  kind: (typeof RECORD_KINDS)[number];
+  /** A task's id. Without it, any record of this kind on the server may have changed. */
+  id?: number | undefined;
+}
+
 /** One call of a bridge tool, as it is remembered until the app quits. */
 export interface ActivityEntry {
   /** ISO time, UTC. */
@@ -18,6 +27,8 @@ export interface ActivityEntry {
   taskId?: number;
   /** The record that the call returned, if it looks like a task. */
   item?: { id: number; key: string; title: string };
+  /** What each write of the call has changed, or may have. Missing for a call that wrote nothing. */
+  changed?: RecordChange[];
   ok: boolean;
   /** One line for people. */
   summary: string;

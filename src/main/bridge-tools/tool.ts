@@ -12,7 +12,6 @@ import type { ToolKind } from '../../contract/bridge.js';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '../../contract/data.js';
 import { verbOf, type ToolName } from '../../contract/tool-verbs.js';
 import type { ToolClient } from './client.js';
-import { tellingWhatWasDone } from './what-was-done.js';
 
 export interface ToolDefinition {
   readonly name: string;
@@ -38,14 +37,7 @@ export function tool<S extends z.ZodRawShape>(written: {
   input: S;
   run(input: z.infer<z.ZodObject<S>>, client: ToolClient): Promise<unknown>;
 }): ToolDefinition {
-  const kind = toolKind(written.name);
-  const run: ToolDefinition['run'] = written.run;
-  return {
-    ...written,
-    kind,
-    input: z.object({ ...written.input, source }),
-    run: kind === 'read' ? run : tellingWhatWasDone(run),
-  };
+  return { ...written, kind: toolKind(written.name), input: z.object({ ...written.input, source }) };
 }
 
 /** The message for an input that does not match its schema, with "path: message" for each problem. */

@@ -1,35 +1,36 @@
-// An agent that is only told of a failure repeats everything, and creates a second task or sends a second e-mail.
-import { isAnswerLost, MAY_BE_DONE } from '../../contract/answers.js';
-import { ServerError, type ServerRequest, type ToolClient } from './client.js';
+// Notes what a tool writes, so that open screens show it, and an agent whose call fails knows that some of it may be done.
+import { isAnswerLost } from '../../contract/answers.js';
+import type { RecordChange } from '../../contract/bridge.js';
+import type { ServerError, ServerRequest, ToolClient } from './client.js';
 
-type Run = (input: Record<string, unknown>, client: ToolClient) => Promise<unknown>;
+/** What a write changes, by its path: the record whose id is in brackets, or any of its kind. The first row that fits counts. */
+const CHANGED_AT: readonly [path: RegExp, kind: RecordChange['kind']][] = [
+  // A new subtask also changes its parent, and a task's subtasks follow it into a sprint. So these two concern all tasks.
+  [/^\/scrum\/api\/tasks\/(\d+)(?!\d|\/subtask|\/sprint)/, 'task'],
+  [/^\/scrum\/api\/todos/, 'to-do'],
+  [/^\/test-lab\/api\/(?:cases|scenarios)/, 'test-case'],
+  [/^\/test-lab/, 'defect'],
+  [/^\/wiki/, 'wiki'],
+  [/^/, 'task'], // a checklist, a sprint or anything new may be shown with any task
+];
 
-/** Adds `MAY_BE_DONE` to a server's error if the tool has written something before, or if no answer came to a write. */
-export function tellingWhatWasDone(run: Run): Run {
-  return async (input, client) => {
-    let mayBeDone = false;
-    const noting = async <Answer>({ method = 'GET' }: ServerRequest, answer: Promise<Answer>): Promise<Answer> => {
-      const isWrite = method !== 'GET';
-      try {
-        const came = await answer;
-        mayBeDone ||= isWrite;
-        return came;
-      } catch (e) {
-        mayBeDone ||= isWrite && e instanceof ServerError && isAnswerLost(e);
-        throw e;
-      }
-    };
-    const noted: ToolClient = {
-      ...client,
-      api: request => noting(request, client.api(request)),
-      call: request => noting(request, client.call(request)),
-      lab: request => noting(request, client.lab(request)),
-    };
-    try {
-      return await run(input, noted);
-    } catch (e) {
-      if (mayBeDone && e instanceof ServerError) e.message += ` ${MAY_BE_DONE}`;
-      throw e;
-    }
+function changeAt(path: string): RecordChange {
+  const [pattern, kind] = CHANGED_AT.find(([pattern]) => pattern.test(path))!;
+  return { kind, id: Number(pattern.exec(path)![1]) || undefined };
+}
+
+/** Adds to `changed` what is written through the returned client, or may have been because no answer came. */
+export function notingChanges(client: ToolClient, changed: RecordChange[]): ToolClient {
+  const noting = async <Answer>({ method = 'GET', path }: ServerRequest, answer: Promise<Answer>): Promise<Answer> => {
+    const [outcome] = await Promise.allSettled([answer]);
+    const mayBeDone = outcome.status === 'fulfilled' || isAnswerLost(outcome.reason as ServerError);
+    if (method !== 'GET' && mayBeDone) changed.push(changeAt(path));
+    return answer;
+  };
+  return {
+    ...client,
+    api: request => noting(request, client.api(request)),
+    call: request => noting(request, client.call(request)),
+    lab: request => noting(request, client.lab(request)),
   };
 }

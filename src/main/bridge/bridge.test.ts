@@ -5,7 +5,11 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { connectAgent, openBridge, type LocalBridge } from '../../../dev/bridge.js';
 import { desktop, v4 } from '../../../dev/server/both-servers.js';
 import type { StandIn } from '../../../dev/server/stand-in.js';
+import type { RecordChange } from '../../contract/bridge.js';
+import type { ApiResult } from '../../contract/data.js';
 import { CORE_TOOL_NAMES } from '../bridge-tools/catalog.js';
+import { createClient } from '../bridge-tools/client.js';
+import { notingChanges } from '../bridge-tools/what-was-done.js';
 import type { BridgeInfo } from './info.js';
 
 let local: LocalBridge;
@@ -209,6 +213,7 @@ test("the log names each call's server and task, even if a listener fails", asyn
     source: 'v4',
     taskId: 4,
     item: { id: 4, key: '#4', title: 'Fix parcel map' },
+    changed: [{ kind: 'task', id: 4 }],
     ok: true,
     summary: 'Updated task: priority low',
   });
@@ -216,6 +221,7 @@ test("the log names each call's server and task, even if a listener fails", asyn
   expect(lastEntry()).toMatchObject({ tool: 'add_task_comment', source: 'v4', taskId: 4 });
   await chat.call('list_task_comments', { task_id: 'v4-task-4' });
   expect(lastEntry()).toMatchObject({ tool: 'list_task_comments', source: 'v4', taskId: 4 });
+  expect(lastEntry()).not.toHaveProperty('changed');
   // The task may be on either server, so the log cannot name it.
   await expect(chat.call('update_task', { task_id: '4', priority: 'low' })).rejects.toThrow(
     'exists on the desktop server and on v4',
@@ -232,6 +238,35 @@ test("the log names each call's server and task, even if a listener fails", asyn
   expect(seen).toHaveLength(5);
   for (const off of offs) off();
   warn.mockRestore();
+});
+
+test.each<[path: string, changed: RecordChange]>([
+  ['/scrum/api/tasks/12/due-date', { kind: 'task', id: 12 }],
+  ['/scrum/api/tasks/12', { kind: 'task', id: 12 }],
+  ['/scrum/api/tasks/12/subtask', { kind: 'task' }],
+  ['/scrum/api/tasks/12/sprint', { kind: 'task' }],
+  ['/scrum/api/tasks', { kind: 'task' }],
+  ['/scrum/api/sprints/12/complete', { kind: 'task' }],
+  ['/check-lists/ajax-edit-work-item-checklist-item', { kind: 'task' }],
+  ['/scrum/api/todos/12', { kind: 'to-do' }],
+  ['/test-lab/api/links/add', { kind: 'defect' }],
+  ['/test-lab/api/cases/save', { kind: 'test-case' }],
+  ['/wiki/docs/api/doc-save/12', { kind: 'wiki' }],
+])('a write to %s changes %j, unless the server refuses it', async (path, change) => {
+  const answers: ApiResult[] = [
+    { ok: true, status: 200, data: {} },
+    { ok: false, status: 504, error: 'Late' },
+    { ok: false, status: 403, error: 'No' },
+  ];
+  for (const answer of answers) {
+    const changed: RecordChange[] = [];
+    const client = notingChanges(
+      createClient(async () => answer),
+      changed,
+    );
+    await Promise.allSettled([client.call({ path }), client.lab({ method: 'PUT', path })]);
+    expect(changed).toEqual(answer.status === 403 ? [] : [change]);
+  }
 });
 
 /** Makes a slow call, and hangs up once the server has been asked for `path`. */

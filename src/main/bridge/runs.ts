@@ -1,15 +1,17 @@
 // Runs a tool for a caller: checks for read-only access, finds the right server, and writes to the activity log.
+import { MAY_BE_DONE } from '../../contract/answers.js';
 import { sentenceOf } from '../../contract/channel.js';
-import type { ActivityEntry } from '../../contract/bridge.js';
+import type { ActivityEntry, RecordChange } from '../../contract/bridge.js';
 import { isSource } from '../../contract/data.js';
 import { isRecord } from '../../contract/values.js';
 import type { ActivityLog } from './activity-log.js';
 import type { BrowserController, BrowserToolContext } from '../bridge-tools/browser-controller.js';
 import type { BrowserTool, Content } from '../bridge-tools/browser.js';
-import { NUMERIC_ID, type ToolClient } from '../bridge-tools/client.js';
+import { NUMERIC_ID, ServerError, type ToolClient } from '../bridge-tools/client.js';
 import type { ToolRouter } from '../bridge-tools/router.js';
 import { summarize } from '../bridge-tools/summary.js';
 import type { ToolDefinition } from '../bridge-tools/tool.js';
+import { notingChanges } from '../bridge-tools/what-was-done.js';
 
 export interface BridgeCaller {
   origin: ActivityEntry['origin'];
@@ -63,7 +65,8 @@ export function createToolRuns(options: {
     const tool = byName.get(name);
     if (!tool) throw new Error(`Unknown tool: ${name}`);
     if (readOnly && tool.kind !== 'read') throw new Error(READ_ONLY);
-    const call = { via, tool: name, kind: tool.kind, origin };
+    const changed: RecordChange[] = [];
+    const call = () => ({ via, tool: name, kind: tool.kind, origin, ...(changed.length > 0 && { changed }) });
     let named = NUMERIC_ID.test(String(input['task_id'])) ? Number(input['task_id']) : undefined;
     // Screens reload a task by its number. If the call has a uniq id, the number that the tool finds for it goes into the log.
     const notingTask = (client: ToolClient): ToolClient => {
@@ -75,16 +78,17 @@ export function createToolRuns(options: {
       return { ...client, taskId, task: async ref => client.task(await taskId(ref)) };
     };
     const run: ToolDefinition['run'] = async (given, client) => {
+      if (tool.kind === 'read') return tool.run(given, notingTask(client));
       // Finding the right server can take a while. After a stop, nobody expects a change any more.
-      if (tool.kind !== 'read' && hasGone?.()) throw new Error('The agent has gone, so nothing was changed.');
-      return tool.run(given, notingTask(client));
+      if (hasGone?.()) throw new Error('The agent has gone, so nothing was changed.');
+      return tool.run(given, notingTask(notingChanges(client, changed)));
     };
     try {
       const { source, result } = await options.router.run({ ...tool, run }, input);
       const item = itemOf(result);
       const taskId = item?.id ?? named;
       options.record({
-        ...call,
+        ...call(),
         source,
         ...(taskId && { taskId }),
         ...(item && { item }),
@@ -93,10 +97,12 @@ export function createToolRuns(options: {
       });
       return result;
     } catch (e) {
+      // An agent that is only told of the failure repeats everything, and creates a second task or sends a second e-mail.
+      if (changed.length > 0 && e instanceof ServerError) e.message += ` ${MAY_BE_DONE}`;
       const source = isSource(input['source']) ? input['source'] : (Object(e) as { source?: 'qd' | 'v4' }).source;
       // Without the server, a number may stand for two tasks.
       const where = source && { source, ...(named && { taskId: named }) };
-      options.record({ ...call, ...where, ok: false, summary: `${summarize(name, input)}: ${sentenceOf(e)}` });
+      options.record({ ...call(), ...where, ok: false, summary: `${summarize(name, input)}: ${sentenceOf(e)}` });
       throw e;
     }
   };

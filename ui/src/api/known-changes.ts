@@ -1,17 +1,13 @@
 // The changes on the servers that the page knows of: those by the user here, and those by agents through the app's tools. A view
 // compares them with the time of its last question. So it need not listen while it is out of sight.
+import { RECORD_KINDS, type RecordChange } from '#contract/bridge.js';
 import { SOURCES } from '#contract/data.js';
 import { onPageEvent, type PageEvents } from './page-events.js';
 import { forgetReads } from './request.js';
 import type { Source } from './source.js';
 
-const KINDS = ['task', 'defect', 'wiki', 'to-do'] as const;
-
-export interface Change {
-  kind: (typeof KINDS)[number];
+export interface Change extends RecordChange {
   source: Source;
-  /** A task's id. Without it, any record of this kind on the server may have changed. */
-  id?: number | undefined;
 }
 
 /** The newest change of each record, with its position among all changes. */
@@ -52,7 +48,7 @@ function noteTask({ taskId, source }: PageEvents['qv:task-updated']): void {
 // Some unit tests have no window.
 if (typeof window !== 'undefined') {
   onPageEvent('qv:task-updated', noteTask);
-  onPageEvent('qv:answer-lost', source => KINDS.forEach(kind => noteChange({ kind, source })));
+  onPageEvent('qv:answer-lost', source => RECORD_KINDS.forEach(kind => noteChange({ kind, source })));
 }
 
 /** Whether a change concerns this task, or may do so. */
