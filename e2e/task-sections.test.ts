@@ -1,7 +1,7 @@
 // Defects and wiki pages of a task in the running app.
 import { expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
-import { app, button, desktop, openTabs, openTask, page, v4 } from './signed-in.js';
+import { app, button, desktop, hasFocus, openTabs, openTask, page, v4 } from './signed-in.js';
 
 test('a defect opens on its own server', async () => {
   await openTask('qd');
@@ -74,13 +74,14 @@ test('a new page that could not be linked at first is not created twice, nor is 
   await button('New page').click();
   await page.keyboard.type(' Scan order '); // while the spaces load
   await page.getByRole('combobox', { name: 'Wiki space' }).filter({ hasText: 'New space: Vega' }).waitFor();
-  for (const [path, error] of [
-    ['doc-create', 'No pages today.'],
-    ['link-task', 'No links today.'],
-  ]) {
-    v4.fail({ path: `/wiki/docs/api/${path}`, times: 1 }, { status: 500, error: error! });
+  for (const [path, error, after] of [
+    ['spaces/save', 'The answer is lost.', true],
+    ['doc-create', 'No pages today.', false],
+    ['link-task', 'No links today.', false],
+  ] as const) {
+    v4.fail({ path: `/wiki/docs/api/${path}`, times: 1, after }, { status: 500, error });
     await page.keyboard.press('Enter');
-    await page.getByText(error!).waitFor();
+    await page.getByText(error).waitFor();
   }
   await button('Cancel').click();
   await button('New page').click();
@@ -92,4 +93,24 @@ test('a new page that could not be linked at first is not created twice, nor is 
     ['How the map finds a van', 'Scan order'],
   ]);
   await expect.poll(() => app.asked('xdg-open')).toContain(`${v4.url}/wiki/docs#/doc/2?edit=1`);
+});
+
+test('the next title can be typed while a page is created, which then does not come to the front', async () => {
+  await openTask('qd');
+  await button('New page').click();
+  const title = page.getByRole('textbox', { name: 'New page title' });
+  async function typeNext(): Promise<void> {
+    await button('Creating').waitFor();
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type('Van order');
+  }
+  const typed = typeNext();
+  desktop.delay({ path: '/wiki/docs/api/doc-create', times: 1 }, typed);
+  await title.fill('Scan order');
+  await title.press('Enter');
+  await typed;
+  await page.getByText('Created the wiki page "Scan order".').waitFor();
+  expect([await openTabs(), await title.inputValue(), await hasFocus(title)]).toEqual([['Fix login'], 'Van order', true]);
+  await title.press('Enter');
+  await expect.poll(openTabs).toEqual(['Fix login', 'Van order']);
 });

@@ -45,8 +45,13 @@ function createdId(answer: Record<string, unknown>): number {
   return id;
 }
 
-/** Returns the id of the new space. */
-export async function createProjectSpace({ project, source }: TaskDetail): Promise<number> {
+/** Returns the id of the project's space. It is created only if there is none: an earlier try may have lost its answer. */
+export async function projectWikiSpace(task: TaskDetail): Promise<number> {
+  const { own, offersNew } = await fetchSpaceChoices(task);
+  if (own[0]) return own[0].id;
+  if (!offersNew)
+    throw new Error('This project has no wiki space, and you cannot create one. Ask an admin to add a space for it.');
+  const { project, source } = task;
   const description = `Shared docs for ${project.name}: specs, screens, decisions and how-tos.`;
   return createdId(await wikiPost('spaces/save', source, { name: project.name, project_id: project.id, description }));
 }

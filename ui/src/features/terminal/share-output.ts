@@ -7,7 +7,7 @@ import { sentenceOf } from '../../api/sentence.js';
 import type { TaskDetail } from '../../api/task-detail.js';
 import { addTaskComment } from '../../api/tasks.js';
 import { wikiPost } from '../../api/wiki-request.js';
-import { createProjectSpace, createWikiPage, fetchSpaceChoices, fetchTaskWikiPages, linkWikiPage } from '../../api/wiki-tasks.js';
+import { createWikiPage, fetchTaskWikiPages, linkWikiPage, projectWikiSpace } from '../../api/wiki-tasks.js';
 import { appendToWikiDoc } from '../../api/wiki.js';
 import { toast } from '../../kit/toaster.js';
 import { openWikiPageTab } from '../../shared/tabs/open-wiki-page.js';
@@ -42,13 +42,6 @@ function sendToChat(name: string, output: string): void {
 
 const addOutputComment = (task: TaskDetail, name: string, text: string) =>
   addTaskComment(task.id, `Output from ${name}:\n\n${fenceText(tailText(text, OUTPUT_TAIL_CHARS))}`, task.source);
-
-async function projectWikiSpace(task: TaskDetail): Promise<number> {
-  const { own, offersNew } = await fetchSpaceChoices(task);
-  if (own[0]) return own[0].id;
-  if (offersNew) return createProjectSpace(task);
-  throw new Error('This project has no wiki space, and you cannot create one. Ask an admin to add a space for it.');
-}
 
 async function saveOutputToWiki(task: TaskDetail, name: string, text: string) {
   const { source } = task;

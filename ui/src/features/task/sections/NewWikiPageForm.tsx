@@ -2,19 +2,14 @@ import { useEffect, useEffectEvent, useState, type FormEvent } from 'react';
 import { isolated } from '#contract/text.js';
 import { useAnswer } from '../../../api/answer.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
-import {
-  createProjectSpace,
-  createWikiPage,
-  fetchSpaceChoices,
-  linkWikiPage,
-  type SpaceChoices,
-} from '../../../api/wiki-tasks.js';
+import { createWikiPage, fetchSpaceChoices, linkWikiPage, projectWikiSpace, type SpaceChoices } from '../../../api/wiki-tasks.js';
 import { Button } from '../../../kit/button.js';
 import { Select } from '../../../kit/select.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { TextField } from '../../../kit/text-field.js';
 import { toast } from '../../../kit/toaster.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
+import { userAsks, type Asked } from '../../../shared/tabs/user-asks.js';
 
 /** The value of the choice that creates a space for the project. */
 const NEW_SPACE_CHOICE = 'new';
@@ -26,8 +21,7 @@ function firstChoice({ own, others, offersNew }: SpaceChoices): string | undefin
 
 export interface WikiPageDraft {
   title: string;
-  // What a half-finished try has already created on the server. The next try continues from there.
-  spaceId?: number;
+  /** What could not be linked yet. The next try continues from there. */
   page?: { id: number; spaceId: number; title: string };
 }
 
@@ -37,7 +31,7 @@ export interface NewWikiPageFormProps {
   draft: WikiPageDraft;
   onDraft: (change: Partial<WikiPageDraft>) => void;
   onClose: () => void;
-  onCreated: (page: { id: number; title: string }) => void;
+  onCreated: (page: { id: number; title: string }, asked: Asked) => void;
 }
 
 /** Creates a page in a space of the wiki, and links it to the task. */
@@ -58,8 +52,7 @@ export function NewWikiPageForm({ task, draft, onDraft, onClose, onCreated }: Ne
 
   async function pageOf(name: string): Promise<number> {
     const { page } = draft;
-    const spaceId = choice === NEW_SPACE_CHOICE ? (draft.spaceId ?? (await createProjectSpace(task))) : Number(choice);
-    if (choice === NEW_SPACE_CHOICE) onDraft({ spaceId });
+    const spaceId = choice === NEW_SPACE_CHOICE ? await projectWikiSpace(task) : Number(choice);
     if (page?.spaceId === spaceId && page.title === name) return page.id;
     const id = await createWikiPage(spaceId, name, source);
     onDraft({ page: { id, spaceId, title: name } });
@@ -70,10 +63,11 @@ export function NewWikiPageForm({ task, draft, onDraft, onClose, onCreated }: Ne
     const name = draft.title.trim();
     if (creating || !name || !choice) return;
     setCreating(true);
+    const asked = userAsks();
     await saveWithToast(async () => {
       const id = await pageOf(name);
       await linkWikiPage(id, task.id, source);
-      onCreated({ id, title: name });
+      onCreated({ id, title: name }, asked);
     });
     setCreating(false);
   }

@@ -11,9 +11,11 @@ import { IconButton } from '../../../kit/icon-button.js';
 import { InlineError } from '../../../kit/inline-error.js';
 import { SectionCard } from '../../../kit/section-card.js';
 import { Skeleton } from '../../../kit/skeleton.js';
+import { toast } from '../../../kit/toaster.js';
 import { Tooltip } from '../../../kit/tooltip.js';
 import { HandoffDialog } from '../../handoff/index.js';
 import { openWikiPreview } from '../../../shared/tabs/open-preview.js';
+import type { Asked } from '../../../shared/tabs/user-asks.js';
 import { openWikiInWeb, openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { NewWikiPageForm, type WikiPageDraft } from './NewWikiPageForm.js';
@@ -85,12 +87,18 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
   const [draft, setDraft] = useDraft<WikiPageDraft>(`new page task ${source} ${task.id}`, { title: '' });
   const [handingOff, setHandingOff] = useState(false);
 
-  const created = (page: { id: number; title: string }) => {
-    setCreating(false);
-    setDraft({ title: '' });
+  function created(page: { id: number; title: string }, asked: Asked): void {
+    setDraft(({ title }) => ({ title: title.trim() === page.title ? '' : title }));
     reload();
-    void openWikiInWeb(page, source, true);
-  };
+    const edit = () => void openWikiInWeb(page, source, true);
+    if (asked.isAway()) {
+      // The form stays open: without its field, the letters of the next title would be shortcuts.
+      toast.success(`Created the wiki page "${page.title}".`, { action: { label: 'Open', onClick: edit } });
+      return;
+    }
+    setCreating(false);
+    edit();
+  }
   return (
     <SectionCard
       title="Wiki"
