@@ -201,8 +201,13 @@ test('without such programs, the app asks in its own windows', async () => {
   await page.getByRole('option', { name: 'files/' }).waitFor(); // the first listing fills the field
   await page.getByLabel('Folder', { exact: true }).fill(join(app.folder, 'files'));
   await page.keyboard.press('Enter');
-  await page.getByRole('option', { name: 'one.txt' }).click();
-  await clickAway(page.getByRole('button', { name: 'Replace' }));
+  const replace = page.getByRole('button', { name: 'Replace' });
+  const isReady = () => replace.evaluate(button => button === document.activeElement);
+  await page.getByRole('option', { name: 'one.txt' }).dblclick(); // this replaces no file yet, and neither does Enter
+  expect(await isReady()).toBe(true);
+  await page.getByLabel('File name').press('Enter');
+  expect(await isReady()).toBe(true);
+  await clickAway(replace);
   expect(await saved).toBe(join(app.folder, 'files/one.txt'));
 });
 

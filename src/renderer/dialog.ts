@@ -71,7 +71,7 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
   const open = async () => {
     const [first] = chosen();
     if (first && isFolder(first)) await go(within(first.value));
-    else choose();
+    else press();
   };
   const choose = () => {
     const names = chosen().map(o => o.value);
@@ -81,10 +81,12 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
 
   addButton('Cancel', () => answer(null), false);
   const done = addButton(q.what === 'save' ? 'Save' : 'Choose', choose, true);
+  const isTaken = () => q.what === 'save' && [...entries.options].some(o => o.value === name.value.trim());
+  /** Enter and a double click replace no file. They lead to the button that does. */
+  const press = () => (isTaken() ? done.focus() : done.click());
   const label = () => {
     if (q.what !== 'save') return;
-    const taken = [...entries.options].some(o => o.value === name.value.trim());
-    done.textContent = taken ? 'Replace' : 'Save';
+    done.textContent = isTaken() ? 'Replace' : 'Save';
     done.disabled = !name.value.trim();
   };
   entries.addEventListener('change', () => {
@@ -95,7 +97,7 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
   entries.addEventListener('dblclick', () => void open());
   entries.addEventListener('keydown', e => e.key === 'Enter' && void open());
   name.addEventListener('input', label);
-  name.addEventListener('keydown', e => e.key === 'Enter' && !done.disabled && choose());
+  name.addEventListener('keydown', e => e.key === 'Enter' && press());
   folder.addEventListener('keydown', e => e.key === 'Enter' && void go(folder.value));
   element('up').addEventListener('click', () => parent && void go(parent));
 
@@ -103,6 +105,14 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
   (q.what === 'save' ? name : entries).focus();
 }
 
+/** Enter may lead to a button, which it must not press as well: neither at once nor while it is held. */
+function keepEnterInPlace(event: KeyboardEvent): void {
+  if (event.key !== 'Enter') return;
+  if (event.repeat) event.stopPropagation();
+  if (event.repeat || !(event.target instanceof HTMLButtonElement)) event.preventDefault();
+}
+
+addEventListener('keydown', keepEnterInPlace, true);
 addEventListener('keydown', e => e.key === 'Escape' && answer(null));
 element('title').textContent = document.title = question.title;
 if (question.what === 'message') showMessage(question);
