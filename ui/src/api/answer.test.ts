@@ -143,7 +143,7 @@ test('while the user ticks one row after the other, no list is loaded again, but
   vi.useFakeTimers();
   const asked = { list: 0, pane: 0 };
   renderHook(() => useAnswerInSight(() => Promise.resolve(++asked.list), [], { isAbout: () => true }));
-  renderHook(() => useAnswerInSight(() => Promise.resolve(++asked.pane), [], { isAbout: () => true, whileBusy: true }));
+  renderHook(() => useAnswerInSight(() => Promise.resolve(++asked.pane), [], { isAbout: () => true, isBusy: () => false }));
   const wait = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
   await wait(1000);
   for (let ticks = 0; ticks < 3; ticks++) {

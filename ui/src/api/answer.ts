@@ -14,7 +14,7 @@ import { thisMoment, type Change, type Moment } from './known-changes.js';
 import { useInSight, usePoll, type PollOptions } from './poll.js';
 import { FRESH_MS, useRenewal, type Renewal } from './renewal.js';
 import { sentenceOf } from './sentence.js';
-import { whenUserIsDone } from './user-busy.js';
+import { isUserBusy, whenUserIsDone } from './user-busy.js';
 
 /**
  * Call `const isNewest = begin()` before the request, and after each `await` do `if (!isNewest()) return`. It is false after the
@@ -42,9 +42,9 @@ export interface Answer<T> {
   error: string | undefined;
   /** True for the first load and for `reload`, but not for polls and renewals. */
   loading: boolean;
-  /** Whether any answer is under way. */
-  isAsking: () => boolean;
   reload: () => void;
+  /** For an action that needs the newest value: if an answer is under way, `loading` is true until it has arrived. */
+  awaitAnswer: () => void;
   /** Changes the kept value, such as after a write. A request that is under way is sent again, as its answer would be out of date. */
   patch: (change: (value: T) => T) => void;
 }
@@ -75,12 +75,12 @@ interface Question {
 interface QuestionOptions extends Pick<AnswerOptions, 'reloadOn'> {
   /** The answer is kept under this key when the view is closed. */
   cacheKey?: string | undefined;
-  /** A new answer replaces the rows in sight only when the user is done with them. */
-  waitsForUser?: boolean;
+  /** A new answer replaces the rows in sight only once this returns false. */
+  isBusy?: () => boolean;
 }
 
 /** What `useAnswer` and `useAnswerInSight` have in common. */
-function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, cacheKey, waitsForUser = false }: QuestionOptions) {
+function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, cacheKey, isBusy = () => false }: QuestionOptions) {
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
   const subject = useMemo(() => ({}), about);
   const [reloads, setReloads] = useState(0);
@@ -113,9 +113,9 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, cach
       (e: unknown) => ({ error: sentenceOf(e) }),
     );
     // The rows in sight stay until the user is done, unless a change of `reloadOn`, such as a new filter, asks for others.
-    if (waitsForUser && value !== undefined && current?.round.reloadOn === reloadOn) {
+    if (value !== undefined && current?.round.reloadOn === reloadOn) {
       const arrivedAt = Date.now();
-      await whenUserIsDone();
+      await whenUserIsDone(isBusy);
       if (Date.now() - arrivedAt >= FRESH_MS) question.isStale = true;
     }
     if (underWay.current !== question) return;
@@ -162,16 +162,19 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, cach
   useEffect(() => {
     if (cacheKey !== undefined && value !== undefined) keepAnswer(cacheKey, value);
   }, [cacheKey, value]);
-  const isAsking = useCallback(() => underWay.current !== null, []);
+  const isAsking = () => underWay.current !== null;
+  const awaitAnswer = useCallback(() => {
+    if (underWay.current) setLast(old => old && { ...old, round: { ...old.round } });
+  }, []);
   const answer: Answer<T> = {
     value,
     error: current?.error,
     loading: Boolean(ask) && current?.round !== round,
-    isAsking,
     reload,
+    awaitAnswer,
     patch,
   };
-  return { answer, asked, load };
+  return { answer, asked, isAsking, load };
 }
 
 /**
@@ -183,12 +186,12 @@ export function useAnswer<T>(
   about: readonly unknown[],
   { reloadOn, keptAs, ...poll }: AnswerOptions = {},
 ): Answer<T> {
-  const { answer, load } = useQuestion(ask, about, { reloadOn, cacheKey: cacheKeyOf(keptAs, about) });
-  usePoll(() => (answer.isAsking() ? undefined : load()), poll);
+  const { answer, isAsking, load } = useQuestion(ask, about, { reloadOn, cacheKey: cacheKeyOf(keptAs, about) });
+  usePoll(() => (isAsking() ? undefined : load()), poll);
   return answer;
 }
 
-export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor' | 'whileBusy'> {
+export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'beside' | 'freshFor' | 'isBusy'> {
   /** Which changes affect what is shown. */
   isAbout?: (change: Change, shown: T | undefined) => boolean;
 }
@@ -197,7 +200,7 @@ export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Ren
 export function useAnswerInSight<T>(
   ask: Ask<T>,
   about: readonly unknown[],
-  { reloadOn, every, isAbout, keptAs, ...renewal }: SightOptions<T> = {},
+  { reloadOn, every, isAbout, keptAs, isBusy = isUserBusy, ...renewal }: SightOptions<T> = {},
 ): Answer<T> {
   const inSight = useInSight();
   // oxlint-disable-next-line react/exhaustive-deps, react/use-memo
@@ -205,16 +208,17 @@ export function useAnswerInSight<T>(
   const [seen, setSeen] = useState<object>();
   if (inSight && seen !== subject) setSeen(subject);
   const isSeen = seen === subject;
-  const { answer, asked, load } = useQuestion(isSeen && ask, [subject, isSeen], {
+  const { answer, asked, isAsking, load } = useQuestion(isSeen && ask, [subject, isSeen], {
     reloadOn,
     cacheKey: cacheKeyOf(keptAs, about),
-    waitsForUser: !renewal.whileBusy,
+    isBusy,
   });
-  usePoll(() => (answer.isAsking() ? undefined : load()), { every });
+  usePoll(() => (isAsking() ? undefined : load()), { every });
   useRenewal({
     ...renewal,
+    isBusy,
     asked,
-    isAsking: answer.isAsking,
+    isAsking,
     isAbout: isAbout && (change => isAbout(change, answer.value)),
     renew: () => void load(),
   });

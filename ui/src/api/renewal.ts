@@ -16,8 +16,8 @@ export interface Renewal {
   beside?: string | undefined;
   /** For how many milliseconds an answer counts as fresh. */
   freshFor?: number | undefined;
-  /** Also renews while the user is busy with rows, as this view has none that could move. */
-  whileBusy?: boolean | undefined;
+  /** While this is true, the view keeps its rows in place. It is `isUserBusy` unless the view is a table, or has no rows. */
+  isBusy?: (() => boolean) | undefined;
   /** Which changes affect the view. */
   isAbout?: ((change: Change) => boolean) | undefined;
   /** Whether the view waits for an answer, which would be dropped if it asked again. */
@@ -33,10 +33,10 @@ const never = () => false;
  * and after a burst of known changes, it asks again if its answer is out of date. Out of sight it never asks.
  */
 export function useRenewal(renewal: Renewal): void {
-  const { asked, beside, freshFor = FRESH_MS, whileBusy = false, isAbout = never, isAsking = never, renew } = renewal;
+  const { asked, beside, freshFor = FRESH_MS, isBusy = isUserBusy, isAbout = never, isAsking = never, renew } = renewal;
   const inSight = useInSight();
   const isNews = useEffectEvent((change: Change) => isAbout(change));
-  const mustWait = useEffectEvent(() => isAsking() || (!whileBusy && isUserBusy()));
+  const mustWait = useEffectEvent(() => isAsking() || isBusy());
   const look = useEffectEvent(() => {
     if (!asked.current) return;
     const { at, changes } = asked.current;

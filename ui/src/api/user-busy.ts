@@ -10,14 +10,18 @@ const AIM_MS = 700;
 const READ_MS = 8000;
 const CHECK_MS = 100;
 
-const useIsUserBusy = create(() => false);
+const useUser = create(() => ({ isBusy: false, openEditors: 0 }));
 /** Whether the user is changing rows, or about to change the next one. */
-export const isUserBusy = (): boolean => useIsUserBusy.getState();
+export const isUserBusy = (): boolean => useUser.getState().isBusy;
+/**
+ * The same for a table whose cells open for editing, which passes this on as `isBusy`. An open cell keeps the rows of its table in
+ * place, but those of no other list: it may be left open for hours.
+ */
+export const isTableBusy = (): boolean => isUserBusy() || useUser.getState().openEditors > 0;
 
 let changedAt = -Infinity;
 let movedAt = -Infinity;
 let isOnTickBox = false;
-let openEditors = 0;
 let nextCheck: ReturnType<typeof setTimeout> | undefined;
 
 /** Some tests of requests have no page. */
@@ -25,14 +29,15 @@ const hasPage = () => typeof window !== 'undefined';
 const hasFocus = (selector: string) => hasPage() && document.activeElement?.matches(selector) === true;
 
 function check(): void {
-  // Typing in a row and reading its choices keep the user busy, however long they take.
-  const isInRow = isUserBusy() && hasFocus(':is(li, tr) input:not([data-date]), [role="option"]');
-  if (isInRow || openEditors > 0) changedAt = performance.now();
+  const { isBusy: wasBusy, openEditors } = useUser.getState();
+  // Typing in a row and reading its choices keep the user busy, however long they take. An open cell holds back only its table.
+  const isInRow = wasBusy && openEditors === 0 && hasFocus('li input:not([data-date]), [role="option"]');
+  if (isInRow) changedAt = performance.now();
   const isAiming = isOnTickBox || performance.now() - movedAt < AIM_MS;
   // Enter moves the focus to the next cell of the column, which the user may edit next.
   const mayChangeNext = isAiming || hasFocus('td :focus-visible');
   const isBusy = performance.now() - changedAt < (mayChangeNext ? READ_MS : LOOK_MS);
-  useIsUserBusy.setState(isBusy);
+  useUser.setState({ isBusy });
   clearTimeout(nextCheck);
   if (isBusy) nextCheck = setTimeout(check, CHECK_MS);
 }
@@ -50,20 +55,20 @@ export function markUserBusy(): void {
   check();
 }
 
-/** For a table whose cells open for editing: its rows keep their places until the returned function is called. */
+/** Call it when a cell of a table opens for editing, and the returned function when it closes. */
 export function markOpenEditor(): () => void {
-  openEditors++;
-  markUserBusy();
+  const count = (by: number) => useUser.setState(({ openEditors }) => ({ openEditors: openEditors + by }));
+  count(1);
   return () => {
-    openEditors--;
-    markUserBusy();
+    markUserBusy(); // the click that has closed the cell may be meant for another row
+    count(-1);
   };
 }
 
-/** Call it when the list must show a change at once, such as that of many rows. An open editor soon makes the user busy again. */
+/** Call it when the lists must show a change at once, such as that of many rows. A table with an open cell still waits. */
 export function markUserDone(): void {
   changedAt = -Infinity;
-  useIsUserBusy.setState(false); // not by `check`: the focus may still be in the menu from which the change was chosen
+  useUser.setState({ isBusy: false }); // not by `check`: the focus may still be in the menu from which the change was chosen
 }
 
 /** Saves a change that the user has made in a list. The rows keep their places until the user is done, even on a slow server. */
@@ -77,11 +82,11 @@ export async function saveKeepingRows<T>(save: () => Promise<T>): Promise<T> {
 }
 
 /** Wait for this before showing rows that have arrived late, when the user may already be aiming at one of those in sight. */
-export async function whenUserIsDone(): Promise<void> {
-  if (!isUserBusy()) return;
+export async function whenUserIsDone(isBusy = isUserBusy): Promise<void> {
+  if (!isBusy()) return;
   await new Promise<void>(resolve => {
-    // The user is busy, so the next change can only be to "done".
-    const stop = useIsUserBusy.subscribe(() => {
+    const stop = useUser.subscribe(() => {
+      if (isBusy()) return;
       stop();
       resolve();
     });
@@ -89,11 +94,11 @@ export async function whenUserIsDone(): Promise<void> {
 }
 
 /** The value as it was when the user was last not busy. The first value is used at once, as the user may be busy in another list. */
-export function useSettled<T>(value: T): T {
-  const isBusy = useIsUserBusy();
+export function useSettled<T>(value: T, isBusy = isUserBusy): T {
+  const isHeld = useUser(() => isBusy());
   const [settled, setSettled] = useState(value);
   const isFirst = settled === undefined || value === undefined;
-  if ((!isBusy || isFirst) && settled !== value) setSettled(value);
+  if ((!isHeld || isFirst) && settled !== value) setSettled(value);
   return settled;
 }
 
@@ -101,8 +106,11 @@ export function useSettled<T>(value: T): T {
  * For a list that is sorted by something that can be ticked in its rows. Returns a function that returns a row as it was when the
  * user was last not busy. Sort by that, and each row keeps its place, but shows the new tick at once.
  */
-export function usePlaces<Row extends { id: number }>(rows: readonly Row[] | undefined): (row: Row) => Row {
-  const settled = useSettled(rows);
+export function usePlaces<Row extends { id: number }>(
+  rows: readonly Row[] | undefined,
+  isBusy?: () => boolean,
+): (row: Row) => Row {
+  const settled = useSettled(rows, isBusy);
   return useMemo(() => {
     const former = new Map(settled?.map(row => [row.id, row]));
     return row => former.get(row.id) ?? row;

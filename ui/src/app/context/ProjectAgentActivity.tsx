@@ -36,7 +36,7 @@ export function ProjectAgentActivity({ project, tabId }: { project: ProjectSumma
   const { value, error, loading, reload } = useAnswerInSight(!v4 && ask, [uniqId, scope], {
     beside: tabId,
     keptAs: 'agent activity',
-    whileBusy: true,
+    isBusy: () => false,
   });
   if (v4)
     return <p className="p-4 text-muted-foreground">Agent activity for v4 projects arrives with the Agent Board link to v4.</p>;

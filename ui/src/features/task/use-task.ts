@@ -15,7 +15,7 @@ export function useTask(taskId: number, source: Source) {
   const detail = useAnswerInSight(() => fetchTaskDetail(taskId, source), [taskId, source], {
     isAbout: (change, shown) => [{ id: taskId }, ...(shown?.subtasks ?? [])].some(({ id }) => isOfTask(change, { id, source })),
     keptAs: 'task',
-    whileBusy: true,
+    isBusy: () => false,
   });
   const { value: task, patch: change } = detail;
   const projectId = task?.project.id;

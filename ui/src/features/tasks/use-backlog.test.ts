@@ -6,6 +6,7 @@ import { createElement, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { useAnswerInSight } from '../../api/answer.js';
 import { InSight } from '../../api/poll.js';
 import { forgetReads } from '../../api/request.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
@@ -46,6 +47,8 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  document.body.innerHTML = '';
+  markUserDone();
   vi.useRealTimers();
 });
 
@@ -216,6 +219,25 @@ test('what was saved here is shown at once, and moves to its new place once the 
   expect(shown(result)).toEqual({ a: [1, 2, 3] });
 });
 
+test('a cell that is left open holds back only the list that has it', async () => {
+  vi.useFakeTimers();
+  start();
+  await takeCalls()[0]!.answer({ a: [1, 2] });
+  let asked = 0;
+  renderHook(() => useAnswerInSight(async () => ++asked, [], { isAbout: () => true }));
+  document.body.innerHTML = '<table><tr><td><input></td></tr></table><p role="option" tabindex="0"></p>';
+  for (const editor of document.querySelectorAll<HTMLElement>('input, p')) {
+    asked = 0;
+    act(markUserBusy); // the cell above was changed, and Enter has led to this one
+    editor.focus();
+    const closeEditor = markOpenEditor();
+    await tell(1);
+    await act(() => vi.advanceTimersByTimeAsync(10_000));
+    expect([calls, asked]).toEqual([[], 1]);
+    act(closeEditor);
+  }
+});
+
 test('while rows wait for the user, more can be loaded; none is older than the list or in two groups', async () => {
   vi.useFakeTimers();
   const { result } = start();
@@ -265,10 +287,11 @@ test('what is chosen from a list that is being renewed waits for the new one, al
   await tell(1);
   expect(result.current.loading).toBe(false);
   act(() => result.current.awaitNewest());
+  act(() => result.current.awaitNewest());
   act(markUserBusy);
-  await takeCalls()
-    .at(-1)!
-    .answer({ a: [2] });
+  const [slow, ...others] = takeCalls();
+  expect(others).toEqual([]);
+  await slow!.answer({ a: [2] });
   expect([result.current.loading, shown(result)]).toEqual([true, { a: [1, 2] }]);
   await act(() => vi.advanceTimersByTimeAsync(2500));
   expect([result.current.loading, shown(result)]).toEqual([false, { a: [2] }]);

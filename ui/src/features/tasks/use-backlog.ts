@@ -4,7 +4,7 @@ import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/back
 import { anyOf } from '../../api/known-changes.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
-import { markUserBusy, markUserDone } from '../../api/user-busy.js';
+import { isTableBusy, markUserBusy, markUserDone } from '../../api/user-busy.js';
 import { backlogQuery, type BacklogFilters } from './backlog-query.js';
 import type { GroupBy } from './task-groups.js';
 
@@ -46,15 +46,16 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
   const answer = useAnswerInSight(projectId !== null && ask, [projectId, source], {
     reloadOn: choice,
     isAbout: anyOf('task', source),
+    isBusy: isTableBusy,
   });
-  const { value, loading, isAsking, reload, patch } = answer;
+  const { value, loading, reload, awaitAnswer, patch } = answer;
   const isOfChoice = value?.choice === choice;
 
   /** Call it when the user ticks a whole group. If a newer list is under way, `loading` is true until that is shown. */
   const awaitNewest = useCallback(() => {
     markUserDone();
-    if (isAsking()) reload();
-  }, [isAsking, reload]);
+    awaitAnswer();
+  }, [awaitAnswer]);
 
   // "Load more" adds nothing to a newer list, which contains those rows already.
   const newest = useNewest();

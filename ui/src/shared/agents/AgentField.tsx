@@ -18,7 +18,7 @@ export interface AgentFieldProps {
 /** The agent that is to work on a task, or none. */
 export function AgentField({ taskId, taskUniqId, source }: AgentFieldProps) {
   const load = () => Promise.all([loadActiveProfiles(), fetchTaskAgent(taskUniqId)]);
-  const { value, error, reload } = useAnswerInSight(load, [taskUniqId], { keptAs: 'agent of a task', whileBusy: true });
+  const { value, error, reload } = useAnswerInSight(load, [taskUniqId], { keptAs: 'agent of a task', isBusy: () => false });
   const mayEdit = useCanEditTaskAgent(taskId, source);
   useEffect(
     () => onPageEvent(TASK_AGENT_CHANGED_EVENT, changed => (!changed || changed === taskUniqId) && reload()),

@@ -1,7 +1,7 @@
 import { useMemo, useRef, type CSSProperties } from 'react';
 import type { BacklogPage, BacklogTask } from '../../../api/backlog.js';
 import type { Source } from '../../../api/source.js';
-import { usePlaces } from '../../../api/user-busy.js';
+import { isTableBusy, usePlaces } from '../../../api/user-busy.js';
 import { ScrollArea } from '../../../kit/scroll-area.js';
 import { agentOption, useAgentProfiles } from '../../../shared/agents/agent-profiles.js';
 import { useTaskAgentRights, useTaskAgents, useTaskQaAgents } from '../../../shared/agents/task-agents.js';
@@ -58,7 +58,7 @@ export function TaskSpreadsheet(props: TaskSpreadsheetProps) {
 
   const lists = useMemo(() => ({ members, types, statuses, sprints }), [members, types, statuses, sprints]);
   const tasks = useMemo(() => groups.flatMap(group => group.tasks), [groups]);
-  const placeOf = usePlaces(tasks);
+  const placeOf = usePlaces(tasks, isTableBusy);
   const lines = useMemo(
     () => sheetLines(groups, { placeOf, grouped, collapsed, sort, lists }),
     [groups, placeOf, grouped, collapsed, sort, lists],
