@@ -1,12 +1,29 @@
-// What a tool is, and how a family writes one:
+// What a tool is, and how a family writes one. This would be a new family, in the file todos.ts:
 //
-// export const sprintTools = [ tool({ name: 'get_sprint', description: 'Get a sprint by its numeric id.', input: { sprint_id:
-// text().describe('Sprint id') }, run: async ({ sprint_id }, client) => client.call({ path: `/scrum/api/sprints/${sprint_id}` }),
-// }), ];
+//     import { text } from './inputs.js';
+//     import { tool } from './tool.js';
 //
-// Its kind comes from the first word of its name (contract/tool-verbs.ts). Every tool also takes `source`, but agents seldom give
-// it: the router picks the server of `client` by an input called `task_id` or `project_id`, and screens reload the task that
-// `task_id` names. A list is returned alone or as `items`, so that the router can join those of both servers.
+//     export const todoTools = [
+//       tool({
+//         name: 'add_todo',
+//         description: "Add a to-do to the user's own list.",
+//         input: { label: text(1, 500).describe('What there is to do') },
+//         run: async ({ label }, client) => client.api({ method: 'POST', path: '/scrum/api/todos', body: { label } }),
+//       }),
+//     ];
+//
+// Agents have its tools as soon as `buildCatalog` (catalog.ts) lists `todoTools`. Open screens load again what a tool has written:
+// the path of its request tells them (what-was-done.ts). What is easily missed:
+//
+// - Read-only agents may call every tool whose name begins with "get", "list" or "search", so none of these may write.
+// - Look up everything before the first write, since agents repeat a call that has failed.
+// - The servers' answers have several forms: `api`, `list`, `call` and `lab` (client.ts) each read one of them.
+// - Agents name a task or a project by its number or its uniq id. Where a path needs the number, use `client.taskId(task_id)`.
+// - `client` is the server that has the record in `task_id` or `project_id` (router.ts). With only another id, such as `sprint_id`,
+//   the agent is asked to pass `source`, an input that every tool has. If the id is no record's, as in `type_id`, add the name of
+//   the input to `NON_RECORD_KEYS`.
+// - Without any id, a tool writes to the desktop server, but reads from both. Return a list alone or as `items`, so that the router
+//   can join the two. The to-dos are only on the desktop server, so they would be listed twice.
 import { z } from 'zod';
 import type { ToolKind } from '../../contract/bridge.js';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '../../contract/data.js';
