@@ -30,6 +30,7 @@ export function notingChanges(client: ToolClient, changed: RecordChange[]): Tool
   return {
     ...client,
     api: request => noting(request, client.api(request)),
+    list: request => noting(request, client.list(request)),
     call: request => noting(request, client.call(request)),
     lab: request => noting(request, client.lab(request)),
   };
