@@ -2,12 +2,12 @@ import { describe, expect, test } from 'vitest';
 import type { AgentBoardSnapshot } from '../../api/agent-board-records.js';
 import type { BacklogTask } from '../../api/backlog.js';
 import type { WorkspaceSession } from '#contract/agents.js';
-import { ALL, addTasks, columnsOf, inStatus, placeTask, type BoardPage } from './board-page.js';
+import { ALL, addTasks, columnsOf, placeTask, type BoardPage } from './board-page.js';
 import { cardAgentsOf } from './card-agents.js';
 
 const status = (id: number, name: string, status_master_id: number) => ({ id, name, color: '808080', status_master_id, seq: id });
 const [fresh, ready, doing, done] = [status(1, 'New', 1), status(2, 'Ready', 1), status(3, 'Doing', 2), status(4, 'Done', 3)];
-const card = (id: number, assign_to?: number) => ({ id, assign_to }) as BacklogTask;
+const card = (id: number, assign_to?: number) => ({ id, assign_to, source: 'qd' }) as BacklogTask;
 const board = (tasksByStatus: BoardPage['tasksByStatus'], hasMore: BoardPage['hasMore'] = {}): BoardPage => ({
   ...{ statuses: [fresh, ready, doing, done], milestones: [], members: [], filterOptions: { assignee: [] }, offsets: {} },
   ...{ tasksByStatus, hasMore },
@@ -27,9 +27,10 @@ test.each([
 
 test('a card is at the top of the column of its status and in no other, and is not added when the board does not have it', () => {
   const page = board({ New: [card(1), card(2)], Doing: [card(3)] });
-  expect(ids(placeTask(page, inStatus(card(2), doing)))).toEqual({ New: [1], Doing: [2, 3] });
-  expect(placeTask(page, inStatus(card(9), doing))).toBe(page);
-  expect(placeTask(page, inStatus(card(1), status(9, 'Gone', 1)))).toBe(page);
+  expect(ids(placeTask(page, card(2), doing))).toEqual({ New: [1], Doing: [2, 3] });
+  expect(placeTask(page, card(9), doing)).toBe(page);
+  expect(placeTask(page, card(1), status(9, 'Gone', 1))).toBe(page);
+  expect(placeTask(page, { id: 2, source: 'v4' }, doing)).toBe(page);
 });
 
 test('more tasks are added once, even if the server repeats some that have moved since', () => {

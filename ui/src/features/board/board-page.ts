@@ -71,11 +71,14 @@ export async function fetchSprintBoard(
   return { ...page, tasksByStatus: readTasksBy(source)(answer['tasksByStatus']) };
 }
 
-/** Loads as many tasks of each group as are shown already, so that a reload removes none of them from the screen. */
+/**
+ * Loads as many tasks of each group as are shown already, so that a reload removes none of them from the screen, and those that
+ * "Load more" is waiting for.
+ */
 export async function fetchBoardAsFar(
   project: ProjectDetail,
   filters: BoardFilters,
-  shown: BoardPage | null,
+  shown?: { page: BoardPage; loadingGroup: StatusGroup | null },
 ): Promise<BoardPage> {
   async function fillUp(page: BoardPage, group: StatusGroup, upTo: number): Promise<BoardPage> {
     const { offsets, hasMore } = page;
@@ -85,7 +88,10 @@ export async function fetchBoardAsFar(
     return (next.offsets[group] ?? 0) > at ? fillUp(next, group, upTo) : next;
   }
   let page = await fetchSprintBoard(project, filters);
-  for (const [group, reached] of Object.entries(shown?.offsets ?? {})) page = await fillUp(page, group as StatusGroup, reached);
+  for (const [name, reached] of Object.entries(shown?.page.offsets ?? {})) {
+    const group = name as StatusGroup;
+    page = await fillUp(page, group, shown?.loadingGroup === group ? reached + 1 : reached);
+  }
   return page;
 }
 
@@ -136,20 +142,21 @@ export const pointsOf = (tasks: readonly BacklogTask[]): number =>
 /** "1 pt", "13 pts" */
 export const pointsText = (points: number): string => counted(points, 'pt');
 
-export const taskOn = ({ tasksByStatus }: BoardPage, id: number): BacklogTask | undefined =>
+const taskOn = ({ tasksByStatus }: BoardPage, id: number): BacklogTask | undefined =>
   Object.values(tasksByStatus)
     .flat()
     .find(task => task.id === id);
 
-export const inStatus = (task: BacklogTask, status: TaskStatus): BacklogTask => ({ ...task, ...statusFields(status) });
-
-/** Moves a task that is on the board to the top of the column for its status. */
-export function placeTask(page: BoardPage, task: BacklogTask): BoardPage {
-  const status = currentStatus(task, page.statuses);
-  if (!status || !taskOn(page, task.id)) return page;
-  const others = Object.entries(page.tasksByStatus).map(([name, tasks]) => [name, tasks.filter(({ id }) => id !== task.id)]);
+/** Moves a task to the top of the column of this status, or of its own. Nothing changes if the board does not have the task. */
+export function placeTask(page: BoardPage, { id, source }: Pick<BacklogTask, 'id' | 'source'>, status?: TaskStatus): BoardPage {
+  const known = taskOn(page, id);
+  if (known?.source !== source) return page;
+  const task = { ...known, ...(status && statusFields(status)) };
+  const column = currentStatus(task, page.statuses);
+  if (!column) return page;
+  const others = Object.entries(page.tasksByStatus).map(([name, tasks]) => [name, tasks.filter(other => other.id !== id)]);
   const tasksByStatus = Object.fromEntries(others) as BoardPage['tasksByStatus'];
-  return { ...page, tasksByStatus: { ...tasksByStatus, [status.name]: [task, ...(tasksByStatus[status.name] ?? [])] } };
+  return { ...page, tasksByStatus: { ...tasksByStatus, [column.name]: [task, ...(tasksByStatus[column.name] ?? [])] } };
 }
 
 /** Adds another page, without the tasks that are on the board already. */

@@ -1,5 +1,5 @@
-import { useMemo, useState } from 'react';
-import { useAnswerInSight, type Answer } from '../../api/answer.js';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { useAnswerInSight, useNewest } from '../../api/answer.js';
 import type { BacklogTask } from '../../api/backlog.js';
 import { anyOf } from '../../api/known-changes.js';
 import type { ProjectDetail } from '../../api/projects.js';
@@ -10,73 +10,85 @@ import type { TaskStatus } from '../../api/tasks.js';
 import { saveKeepingRows } from '../../api/user-busy.js';
 import { toast } from '../../kit/toaster.js';
 import { saveTaskEdit } from '../../shared/tasks/save-task-edit.js';
-import { addTasks, fetchBoardAsFar, fetchSprintBoard, inStatus, placeTask, taskOn } from './board-page.js';
+import { addTasks, fetchBoardAsFar, fetchSprintBoard, placeTask } from './board-page.js';
 import type { BoardFilters, BoardPage, StatusGroup } from './board-page.js';
 
 interface Board {
-  project: ProjectDetail;
-  /** The server's last answer. */
-  answer: BoardPage;
-  /** The same with the tasks that were loaded since, and the moves that were saved. */
+  /** The filters with which this was requested. */
+  choice: string;
+  /** A new object for each board that the server has sent. */
+  sent: object;
+  /** The board as the server sent it, with the tasks that were loaded since, and the moves that were saved. */
   page: BoardPage;
+  /** The group whose next tasks are being loaded. */
+  loadingGroup: StatusGroup | null;
 }
 
 /** The tasks of the board. They stay on the screen until the next answer. */
 export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
-  const { sprint, search, assignee, hideClosed } = filters;
-  const about = [project, sprint, search, assignee, hideClosed];
-  const [board, setBoard] = useState<Board | null>(null);
-  const ask = project && (() => fetchBoardAsFar(project, filters, value && value === board?.answer ? board.page : null));
-  const answer: Answer<BoardPage> = useAnswerInSight(ask, about, {
-    isAbout: change => anyOf('task', sourceOf(project))(change),
+  const choice = JSON.stringify(filters);
+  async function ask(shown: Board | undefined): Promise<Board> {
+    const page = await fetchBoardAsFar(project!, filters, shown?.choice === choice ? shown : undefined);
+    return { choice, sent: {}, page, loadingGroup: null };
+  }
+  const { value, error, loading, reload, patch } = useAnswerInSight(project && ask, [project], {
+    reloadOn: choice,
+    isAbout: anyOf('task', sourceOf(project)),
   });
-  const { value, error, loading, reload, patch } = answer;
+  const isOfChoice = value?.choice === choice;
   /** Cards that are already in their new columns, although the server has not answered yet. */
-  const [moved, setMoved] = useState<readonly BacklogTask[]>([]);
-  const [loadingGroup, setLoadingGroup] = useState<StatusGroup | null>(null);
+  const [moves, setMoves] = useState<readonly { task: BacklogTask; status: TaskStatus }[]>([]);
 
-  if (board && board.project !== project) setBoard(null);
-  else if (project && value && value !== board?.answer) setBoard({ project, answer: value, page: value });
+  // "Load more" adds nothing to a newer board, which contains those tasks already.
+  const newest = useNewest();
+  useEffect(() => void newest.begin(), [newest, choice, value?.sent]);
 
   async function loadMore(group: StatusGroup) {
-    if (!board || loadingGroup) return;
-    const { answer, page } = board;
-    setLoadingGroup(group);
+    if (!project || !isOfChoice || value.loadingGroup) return;
+    const isNewest = newest.join();
+    patch(now => ({ ...now, loadingGroup: group }));
     try {
-      const more = await fetchSprintBoard(board.project, filters, { group, offsets: page.offsets });
-      // After a reload, these tasks would no longer be the ones that follow.
-      setBoard(now => (now?.answer === answer ? { ...now, page: addTasks(now.page, more) } : now));
+      const more = await fetchSprintBoard(project, filters, { group, offsets: value.page.offsets });
+      if (isNewest()) patch(now => ({ ...now, page: addTasks(now.page, more), loadingGroup: null }));
     } catch (e) {
+      if (!isNewest()) return;
+      patch(now => ({ ...now, loadingGroup: null }));
       toast.error(`Could not load more: ${sentenceOf(e)}`);
     }
-    setLoadingGroup(null);
   }
+
+  // The user may have been to another project until a move is saved.
+  const patchNewest = useRef(patch);
+  useEffect(() => {
+    patchNewest.current = patch;
+  }, [patch]);
 
   async function move(task: BacklogTask, status: TaskStatus) {
-    if (!board) return;
-    const { source } = board.project;
-    const card = inStatus(task, status);
-    const showSaved = () => {
-      setBoard(now => (now?.project.source === source ? { ...now, page: placeTask(now.page, card) } : now));
-      patch(now => now); // an answer that is under way may be older than the move
-    };
-    setMoved(now => [...now, card]);
+    const place = (status?: TaskStatus) => patchNewest.current(now => ({ ...now, page: placeTask(now.page, task, status) }));
+    const move = { task, status };
+    setMoves(now => [...now, move]);
     try {
-      await saveKeepingRows(() => saveTaskEdit(task.id, source, taskEdits.status(String(status.id), [status]), showSaved));
+      const edit = taskEdits.status(String(status.id), [status]);
+      await saveKeepingRows(() => saveTaskEdit(task.id, task.source, edit, () => place(status)));
     } catch (e) {
-      setBoard(now => {
-        const back = now?.project.source === source && taskOn(now.page, task.id);
-        return back ? { ...now, page: placeTask(now.page, back) } : now;
-      });
+      place();
       toast.error(`Could not move #${task.case_no}: ${sentenceOf(e)}`);
     }
-    setMoved(now => now.filter(other => other !== card));
+    setMoves(now => now.filter(other => other !== move));
   }
 
-  const page = useMemo(() => {
-    if (!board) return undefined;
-    return moved.filter(({ source }) => source === board.project.source).reduce(placeTask, board.page);
-  }, [board, moved]);
-  // After a failed load with new filters, the old board is hidden, as it would look like their result.
-  return { page: error && !value ? undefined : page, error, loading, reload, loadMore, loadingGroup, move };
+  const page = useMemo(
+    () => value && moves.reduce((page, { task, status }) => placeTask(page, task, status), value.page),
+    [value, moves],
+  );
+  return {
+    // After a failed load with new filters, the old board is hidden, as it would look like their result.
+    page: error && !isOfChoice ? undefined : page,
+    error,
+    loading,
+    reload,
+    loadMore,
+    loadingGroup: value?.loadingGroup ?? null,
+    move,
+  };
 }
