@@ -8,7 +8,7 @@ import { Button } from '../../../kit/button.js';
 import { SectionCard } from '../../../kit/section-card.js';
 import { openTaskTab } from '../../../shared/tabs/open-task.js';
 import { openWikiPageTab } from '../../../shared/tabs/open-wiki-page.js';
-import { useBoardLookup } from './use-board.js';
+import { useBoardLookup } from './use-agent-board.js';
 
 /** The open handoffs of these tasks. They are loaded again when `refreshKey` changes. */
 export function HandoffStrip({ tasks, refreshKey }: { tasks: readonly ItemRef[]; refreshKey: unknown }) {

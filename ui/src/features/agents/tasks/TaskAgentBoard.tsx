@@ -22,7 +22,7 @@ import { BoardSummaryCard } from './BoardSummaryCard.js';
 import { HandoffStrip } from './HandoffStrip.js';
 import { NoSessions } from './NoSessions.js';
 import { SessionList, type Jump } from './SessionList.js';
-import { useBoard, useBoardLookup } from './use-board.js';
+import { useAgentBoard, useBoardLookup } from './use-agent-board.js';
 
 const BOARD_WINDOWS = [7, 14, 30].map(days => ({ value: String(days), label: `Last ${days} days` }));
 const SCOPES = [
@@ -97,7 +97,7 @@ function ProjectBoard({ project, filters: { epic, story }, selects, modeSwitch }
   const [scope, setScope] = useState<BoardScope>('all');
   const [days, setDays] = useState(14);
   const [groupBy, setGroupBy] = useStoredChoice<GroupBy>('qv.agentBoard.groupBy', GROUPINGS, 'status');
-  const { board, updatedAt, error, loading, reload } = useBoard(project.uniqId, days, scope);
+  const { board, updatedAt, error, loading, reload } = useAgentBoard(project.uniqId, days, scope);
   const items = useMemo(() => (board ? boardItems(narrowBoard(board, { epic, story })) : []), [board, epic, story]);
   const live = items.some(({ status }) => isLiveState(status) || status === 'attention');
   useBoardClock(live, updatedAt);

@@ -23,7 +23,7 @@ async function loadBoard(project: string, days: number, scope: BoardScope) {
   }
 }
 
-export function useBoard(project: string, days: number, scope: BoardScope) {
+export function useAgentBoard(project: string, days: number, scope: BoardScope) {
   const ask = () => loadBoard(project, days, scope);
   const { value, error, loading, reload } = useAnswerInSight(ask, [project, days, scope], { every: BOARD_POLL_MS });
   return { board: useUnchanged(value?.board), updatedAt: value?.updatedAt, error, loading, reload };
