@@ -8,14 +8,15 @@ import { vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '../../src/contract/data.js';
 import { fakeQv } from '../fake-qv.js';
 import type { Tab } from './open-tab.js';
-import { startServers } from './servers.js';
-
-type Servers = ReturnType<typeof startServers>;
+import { startServers, type Servers } from './servers.js';
 
 /** Returns one of the items, or undefined if there are none. */
 export type Choose = <T>(items: readonly T[]) => T | undefined;
 /** Says what has happened, or returns nothing if it is impossible at the moment. */
 type Step = (choose: Choose) => string | undefined;
+
+/** What has to be true of each drawing of the page and the one before it, by the sentence that says so. */
+export type Always<View> = Record<string, (now: View, before: View) => boolean>;
 
 /** `View` is what a test wants to know of the page after each drawing. */
 export interface Story<View> {
@@ -25,8 +26,7 @@ export interface Story<View> {
   /** What can happen on the servers meanwhile. */
   byOthers: readonly Step[];
   look: () => View;
-  /** What has to be true of each drawing and the one before it, by the sentence that says so. */
-  always: Record<string, (now: View, before: View) => boolean>;
+  always: Always<View>;
   /** What has to be true when nothing has happened for a while, and the user has come back to the window. */
   atTheEnd: Record<string, () => boolean>;
 }
@@ -61,6 +61,13 @@ function planOf(seed: number): Plan {
   });
 }
 
+function fateOf(method: string, luck: number) {
+  if (luck < 0.06) return 'is refused';
+  // The server makes the change, but the page does not hear of it.
+  if (luck < 0.1 && method !== 'GET') return 'gets lost';
+  return 'is answered';
+}
+
 /** Returns the whole story if something was not true in it. */
 async function tell<View>(begin: Begin<View>, seed: number, plan: Plan): Promise<string | undefined> {
   const startedAt = Date.now();
@@ -85,15 +92,12 @@ async function tell<View>(begin: Begin<View>, seed: number, plan: Plan): Promise
     const random = randomOf(seed, now(), path.length);
     const seconds = 0.3 + random() ** 2 * 3.7;
     const onTheWay = seconds * random() * 1000;
-    const luck = now() > stepsEnd ? 1 : random();
-    const isRefused = luck < 0.06;
-    const isLost = !isRefused && luck < 0.1 && method !== 'GET';
-    const fate = isRefused ? 'is refused' : isLost ? 'is done, but its answer is lost' : 'is answered';
+    const fate = now() > stepsEnd ? 'is answered' : fateOf(method, random());
     lines.push(lineOf(`    ${method} ${path} ${fate} after ${seconds.toFixed(1)} s.`));
     await pause(onTheWay);
-    const result = isRefused ? { ok: false, status: 500, error: 'Asleep.' } : await servers[source].ask(request);
+    const result = fate === 'is refused' ? { ok: false, status: 500, error: 'Asleep.' } : await servers[source].ask(request);
     await pause(seconds * 1000 - onTheWay);
-    return isLost ? { ok: false, status: 0, error: 'The answer was lost.' } : result;
+    return fate === 'gets lost' ? { ok: false, status: 0, error: 'The answer was lost.' } : result;
   }
   fakeQv({ 'api:request': answer });
 
@@ -123,9 +127,9 @@ async function tell<View>(begin: Begin<View>, seed: number, plan: Plan): Promise
   }
   /** Draws the page after each timer, as a browser does. */
   async function draw(ms: number, drawn?: () => void): Promise<void> {
-    let isOver = false;
-    setTimeout(() => (isOver = true), ms);
-    while (!isOver) {
+    const end = Date.now() + ms;
+    setTimeout(() => {}, ms); // without any timer, the time would stand still
+    while (Date.now() < end) {
       await act(async () => void vi.advanceTimersToNextTimer());
       drawn?.();
     }

@@ -2,7 +2,7 @@
 import { useEffect } from 'react';
 import { test, vi } from 'vitest';
 import { openTab } from '../../../../dev/stories/open-tab.js';
-import { tellStories, type Choose } from '../../../../dev/stories/tell-stories.js';
+import { tellStories, type Always, type Choose } from '../../../../dev/stories/tell-stories.js';
 import type { BacklogTask } from '../../api/backlog.js';
 import { onPageEvent } from '../../api/page-events.js';
 import type { ProjectDetail } from '../../api/projects.js';
@@ -87,6 +87,23 @@ test('stories of a board on which several people and agents move cards', async (
     /** The cards of a column that the user has left alone. */
     const others = ({ columns }: View, at: number) => columns[at]!.map(keyOf).filter(key => !moved.has(key));
 
+    const always: Always<View> = {
+      'cards come after "Load more"': (now, before) => {
+        if (!before.group || now.group || now.choice !== before.choice || now.errors > before.errors) return true;
+        const at = GROUPS.indexOf(before.group);
+        return now.columns[at]!.length > before.columns[at]!.length;
+      },
+      'cards that "Load more" has brought do not vanish': (now, before) =>
+        now.choice !== before.choice || now.columns.every((cards, at) => before.columns[at]!.length - cards.length < PAGE),
+      'a card stays in the column where the user has dropped it': ({ columns }) =>
+        columns.every((cards, at) => cards.every(card => [undefined, COLUMNS[at]].includes(dropped.get(keyOf(card))))),
+      'no card moves under the hand': (now, before) =>
+        !now.isBusy ||
+        !before.isBusy ||
+        now.choice !== before.choice ||
+        COLUMNS.every((_, at) => others(before, at).every((key, place) => others(now, at)[place] === key)),
+    };
+
     return {
       tab,
       byUser: [
@@ -100,22 +117,7 @@ test('stories of a board on which several people and agents move cards', async (
       ],
       byOthers: [changeElsewhere],
       look,
-      always: {
-        'cards come after "Load more"': (now, before) => {
-          if (!before.group || now.group || now.choice !== before.choice || now.errors > before.errors) return true;
-          const at = GROUPS.indexOf(before.group);
-          return now.columns[at]!.length > before.columns[at]!.length;
-        },
-        'cards that "Load more" has brought do not vanish': (now, before) =>
-          now.choice !== before.choice || now.columns.every((cards, at) => before.columns[at]!.length - cards.length < PAGE),
-        'a card stays in the column where the user has dropped it': ({ columns }) =>
-          columns.every((cards, at) => cards.every(card => [undefined, COLUMNS[at]].includes(dropped.get(keyOf(card))))),
-        'no card moves under the hand': (now, before) =>
-          !now.isBusy ||
-          !before.isBusy ||
-          now.choice !== before.choice ||
-          COLUMNS.every((_, at) => others(before, at).every((key, place) => others(now, at)[place] === key)),
-      },
+      always,
       atTheEnd: {
         'each column is as on the server': () => {
           const { tasks, statuses } = world();
