@@ -60,13 +60,14 @@ test('a shell has its size, job control, a pager, the clipboard and a search', a
   await press('ctrl+shift+v');
   await shows(/10000 1000000\nready>$/);
 
-  await enter('clear; echo need""le; seq 200');
-  await shows(/200\nready>$/);
+  // One line fills the terminal to the last row that it keeps, as a server's JSON does.
+  await enter(`clear; printf '%01000000d need''le %0200000d\\n' 1 2`);
+  await shows(/2\nready>$/);
   await press('ctrl+shift+f');
   await type('needles');
   await page.getByText('No results').waitFor();
   await press('BackSpace');
-  await shows(/^needle$/m);
+  await expect.poll(async () => (await screenOf()).replaceAll('\n', '')).toContain('needle');
   await panes().click({ button: 'right', position: { x: 300, y: 300 } });
   await page.getByRole('menuitem', { name: 'Copy' }).click();
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('needle');
