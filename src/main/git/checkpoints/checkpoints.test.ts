@@ -9,9 +9,10 @@ import {
   rmSync,
   symlinkSync,
   utimesSync,
+  writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { checkoutAt, type Checkout } from '../../../../dev/github/checkout.js';
 import { newFolder } from '../../../../dev/test-folder.js';
 import { localRepository } from '../../../../dev/test-repository.js';
@@ -169,8 +170,16 @@ test('nothing is deleted through a link, and a submodule is listed but left alon
   expect([outside.read('keep'), submodule.read('two')]).toEqual(['mine', '2']);
 });
 
+/** From version 2.53 on, git reports a repository without a commit a second time. The test's own git may be older. */
+const AS_NEWER_GIT = `#!/bin/bash
+PATH=\${PATH#*:} exec git "$@" 2> >(sed "/^error: .* does not have a commit/{p;s/error: \\('.*'\\).*/error: unable to index file \\1/;}" >&2)
+`;
+
 test('repositories without a commit are left alone, and prevent neither a checkpoint nor a revert', async () => {
   const repo = localRepository({ 'tracked/a': '1', app: 'a file' });
+  const programs = newFolder();
+  writeFileSync(join(programs, 'git'), AS_NEWER_GIT, { mode: 0o755 });
+  vi.stubEnv('PATH', `${programs}:${process.env['PATH']}`);
   repo.git('init', '--quiet', 'tracked');
   const newRepository = (path: string) => {
     repo.git('init', '--quiet', path);

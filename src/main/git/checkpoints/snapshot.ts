@@ -9,6 +9,8 @@ import type { Target } from './target.js';
 export const GITLINK_MODE = '160000';
 /** Git's error for a nested repository without a commit. All other files are added nevertheless. */
 const NO_COMMIT = /^error: '(.+)\/' does not have a commit checked out$/;
+/** Since version 2.53, git reports such a repository a second time. Only the name of a folder ends with a slash here. */
+const NO_COMMIT_AGAIN = /^error: unable to index file '.+\/'$/;
 /** Git's error for a file that was deleted after git had listed it, such as an agent's temporary one. */
 const FILE_GONE = /^(?:fatal: unable to stat|error: open\().*No such file or directory$/m;
 const MAX_ATTEMPTS = 10;
@@ -37,7 +39,7 @@ async function addFolder(target: Target, index: IndexEnvironment, attempt = 1): 
   const done = await runRaw('git', top, args, { env: { ...index, ...LITERAL_PATHSPECS }, timeLimit: SNAPSHOT_TIMEOUT_MS });
   if (done.ok) return;
   if (attempt < MAX_ATTEMPTS && FILE_GONE.test(done.err)) return addFolder(target, index, attempt + 1);
-  const errors = linesOf(done.err).filter(line => /^(?:error|fatal):/.test(line));
+  const errors = linesOf(done.err).filter(line => /^(?:error|fatal):/.test(line) && !NO_COMMIT_AGAIN.test(line));
   const withoutCommit = errors.flatMap(line => NO_COMMIT.exec(line)?.[1] ?? []);
   if (done.stopped || withoutCommit.length === 0 || withoutCommit.length < errors.length) throw new Error(errorLineOf(done.err));
   await addEmptyRepositories(top, index, withoutCommit);
