@@ -1,5 +1,5 @@
 // Repositories for tests. They are deleted when the test or its file has ended, and so is the GitHub stand-in.
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { PLAIN_GIT, checkoutAt, type Checkout } from './github/checkout.js';
@@ -22,6 +22,13 @@ export function localRepository(files?: Record<string, string>): Checkout {
   appendFileSync(join(repo.folder, '.git/config'), '[maintenance]\nauto = false\n');
   if (files) repo.commit('Start', files);
   return repo;
+}
+
+/** Adds the branch "broken", whose commit is missing. */
+export function addBrokenBranch(repo: Checkout): void {
+  const commit = repo.git('commit-tree', 'HEAD^{tree}', '-m', 'Gone');
+  repo.git('branch', 'broken', commit);
+  rmSync(join(repo.folder, '.git/objects', commit.slice(0, 2), commit.slice(2)));
 }
 
 /** A clone "shop" of acme/shop on the GitHub stand-in, with these files pushed to main. An app that uses it needs `env`. */

@@ -45,9 +45,9 @@ test('reading a repository starts none of its programs, not even those of a repo
   const shop = newRepository(join(folder, 'shop'));
   const hidden = join(shop, 'fixtures');
   git(folder, 'init', '-q', '--bare', hidden);
-  for (const repo of [shop, hidden]) git(repo, 'config', 'core.fsmonitor', program);
-  git(hidden, 'config', 'core.bare', 'false');
-  git(hidden, 'config', 'core.worktree', shop);
+  git(shop, 'config', 'core.fsmonitor', program);
+  const settings = { 'core.fsmonitor': program, 'core.bare': 'false', 'core.worktree': shop };
+  for (const [name, value] of Object.entries(settings)) git(hidden, '--git-dir=.', 'config', name, value);
 
   expect((await readStatus(shop, 'normal')).map(({ path }) => path)).toEqual(['fixtures/']);
   expect(await repository(hidden)).toBeNull();

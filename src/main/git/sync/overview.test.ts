@@ -1,8 +1,7 @@
-import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from '../../../../dev/test-folder.js';
-import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
+import { addBrokenBranch, githubRepository, localRepository } from '../../../../dev/test-repository.js';
 import type { RepoOverview } from '../../../contract/reposync.js';
 import { openSettings } from '../../settings.js';
 import { gitInfo } from '../info.js';
@@ -151,12 +150,12 @@ test('a branch that is too old for the list still counts as a local copy, and is
 
 test('branches or a working tree that git cannot read do not look like none or a clean one', async () => {
   const repo = localRepository({ a: 'start' });
-  repo.write({ '.git/refs/heads/broken': `${'1'.repeat(40)}\n` });
+  addBrokenBranch(repo);
   expect(await gitSync({ shop: repo.folder }).overview()).toMatchObject({
     branches: [],
     branchesError: expect.stringContaining('refs/heads/broken'),
   });
-  rmSync(join(repo.folder, '.git/refs/heads/broken'));
+  repo.git('update-ref', '-d', 'refs/heads/broken');
   repo.write({ '.git/index': 'broken' });
   expect((await gitSync({ shop: repo.folder }).overview()).current.treeError).toContain('index');
   expect(await gitInfo(repo.folder)).toMatchObject({ branch: 'main', changedCount: null });

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { checkoutAt, type Checkout } from '../../../../dev/github/checkout.js';
 import { newFolder } from '../../../../dev/test-folder.js';
-import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
+import { addBrokenBranch, githubRepository, localRepository } from '../../../../dev/test-repository.js';
 import { pushBranch } from '../push.js';
 import { requireRepository } from '../repository.js';
 import { unreadSettings } from '../unread-settings.js';
@@ -341,9 +341,10 @@ test("a new branch starts from origin's default branch, even if that was renamed
 test('a branch whose commit is missing does not hide the others', async () => {
   const repo = localRepository({ a: '1' });
   repo.git('branch', 'WEB-7-earlier-title');
-  repo.write({ '.git/refs/heads/broken': `${'deadbeef'.repeat(5)}\n` });
+  addBrokenBranch(repo);
   expect(await ensureTaskWorktree(repo.folder, task)).toMatchObject({ branch: 'WEB-7-earlier-title' });
-  repo.write({ '.git/packed-refs': 'no such format' });
+  // Git stores its branches in one of these.
+  repo.write({ '.git/packed-refs': 'no such format', '.git/reftable/tables.list': 'no such table' });
   await expect(ensureTaskWorktree(repo.folder, task)).rejects.toThrow();
 });
 
