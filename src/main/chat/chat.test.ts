@@ -34,6 +34,12 @@ describe('a tool that misbehaves ends its turn once, and leaves no process or im
       script: [{ print: { type: 'result', is_error: true, result: 'Not logged in · Please run /login' } }],
       error: 'Not logged in · Open Claude Code with this login from the New tab menu, and sign in there.',
     },
+    'a session that is gone, with an older version': {
+      script: [{ print: { type: 'result', is_error: true, errors: ['No conversation found with session ID: 1'] } }, { exit: 1 }],
+      error:
+        'Claude Code does not find this conversation under the chosen login. ' +
+        'Choose another one in the Account menu, or send the message again to give this one the text of the thread.',
+    },
     'an exit without a result': { script: [{ exit: 0 }], error: null },
     'a failure after the result': { script: [RESULT, { exit: 1 }], error: null },
     'a large file that it has read': {

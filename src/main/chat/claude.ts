@@ -14,10 +14,12 @@ const CLAUDE_TOOLS = [...CLAUDE_ASKED_TOOLS, 'Agent', 'AskUserQuestion', 'Skill'
 const CLAUDE_ENV = {
   CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1', // otherwise it replaces each "@/path" by a file, even in pasted text
   CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', // otherwise a subagent continues after the reply has ended
+  MCP_CONNECTION_NONBLOCKING: '0', // otherwise older versions ask the model before they know the bridge's tools
 };
 /** The model of messages that Claude Code writes itself. */
 const NO_MODEL = '<synthetic>';
 const SESSION_GONE = 'resume_target_not_found';
+const NO_SESSION = /^No conversation found/;
 /** What it advises a user who is not signed in. The chat does not have this command. */
 const LOGIN_ADVICE = 'Please run /login';
 /** The output of "/compact". */
@@ -72,6 +74,10 @@ function assistantMessage(message: OutputRecord, emit: Emit): void {
   const inputTokens = count('input_tokens') + cacheRead + count('cache_creation_input_tokens');
   emit({ type: 'usage', inputTokens, outputTokens: count('output_tokens'), cacheRead, contextWindow: null });
 }
+
+/** Older versions say only in a sentence that they have no such session. Newer ones also give a reason, even if they have two. */
+const isSessionGone = ({ startup_failure_reason: reason, errors }: OutputRecord) =>
+  reason === SESSION_GONE || listOf(errors).some(error => NO_SESSION.test(textOf(error)));
 
 /** `sessionId` is empty if no session has opened. A failed result names the one that could not be reopened. */
 function result(record: OutputRecord, sessionId: string, emit: Emit): void {
@@ -135,7 +141,7 @@ export function claudeDriver(plan: TurnPlan): Driver {
         if (record['type'] === 'control_request') return handleControlRequest(turn, record, plan);
         if (record['type'] === 'control_cancel_request') return cards.withdraw(turn, String(record['request_id'] ?? ''));
         if (record['type'] !== 'result') return claudeEvent(record, emit);
-        if (record['startup_failure_reason'] === SESSION_GONE) return turn.loseSession();
+        if (isSessionGone(record)) return turn.loseSession();
         // The result of a command such as "/cost" has not come in pieces.
         const answer = hasText || record['is_error'] === true ? '' : textOf(record['result']);
         if (answer) emit({ type: 'text', delta: answer, whole: true });

@@ -167,6 +167,19 @@ test('a card waits for input that comes after its request, and Stop closes it be
 });
 
 const gemini = (server_name: string, tool_name: string) => ({ _meta: { 'gemini-cli': { mcp: { server_name, tool_name } } } });
+const asText = (input: object) => ({ content: [{ type: 'content', content: { type: 'text', text: JSON.stringify(input) } }] });
+
+test.each([
+  ['title', { title: 'create_task(title: Fix)', ...gemini('quorvel', 'create_task') }],
+  [
+    'text, as in older versions',
+    { title: 'create_task (quorvel MCP Server)', ...asText({ title: 'Fix', html: 'x'.repeat(2000) }) },
+  ],
+])('a card shows the arguments that a request has only in its %s', async (_, call) => {
+  const { send, nth } = scriptedChat('gemini', ...PROMPTED, asks('p', { kind: 'other', ...call }));
+  await send({ access: 'ask' });
+  expect(await nth('prompt')).toMatchObject({ tool: 'mcp__quorvel__create_task', detail: expect.stringContaining('Fix') });
+});
 
 test.each<[Record<string, unknown>, string, string]>([
   [{ title: 'quorvel_get_task_comment' }, 'allow', 'mcp__quorvel__get_task_comment'],

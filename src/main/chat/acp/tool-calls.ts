@@ -2,7 +2,7 @@
 // joined by the call's id.
 import type { ToolStatus } from '../../../contract/chat.js';
 import { cut } from '../../../contract/text.js';
-import { isRecord, listOf, recordOf, textOf } from '../../../contract/values.js';
+import { isRecord, listOf, parseRecord, recordOf, textOf } from '../../../contract/values.js';
 import { Signal, within } from '../../../system/signal.js';
 import type { PermissionResult } from '../cards.js';
 import type { TurnPlan } from '../driver.js';
@@ -22,14 +22,14 @@ function statusOf({ status }: OutputRecord): ToolStatus {
   return status === 'completed' ? 'done' : 'running';
 }
 
-function outputOf({ content }: OutputRecord): string {
+function contentOf({ content }: OutputRecord): string {
   const pieces = listOf(content)
     .map(recordOf)
     .map(item => {
       if (item['type'] === 'diff') return `Changed ${textOf(item['path'])}`;
       return item['type'] === 'content' ? textOf(recordOf(item['content'])['text']) : '';
     });
-  return cut(pieces.filter(Boolean).join('\n'), TOOL_OUTPUT_CHARS);
+  return pieces.filter(Boolean).join('\n');
 }
 
 export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan, onRefused: () => void) {
@@ -77,7 +77,7 @@ export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan, onRe
       const call = remember(update);
       const status = statusOf(update);
       if (update['sessionUpdate'] === 'tool_call') showRow(call, { status });
-      else if (status !== 'running') showRow(call, { status, output: outputOf(update) });
+      else if (status !== 'running') showRow(call, { status, output: cut(contentOf(update), TOOL_OUTPUT_CHARS) });
       updated.emit(idOf(call));
     },
 
@@ -96,8 +96,10 @@ export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan, onRe
       if (policy !== 'ask') return decide(policy);
       const bridged = bridgeTool(call, tools);
       const paths = listOf(call['locations']).map(location => textOf(recordOf(location)['path']));
-      // Gemini CLI sends no input. The arguments are in its title, which the card's description may cut off.
-      const input = call['rawInput'] ? (bridged?.input ?? recordOf(call['rawInput'])) : { call: call['title'] };
+      // Gemini CLI sends no input. The arguments are in the title, which the card's description may cut off, and in older versions
+      // in the request's text.
+      const told = parseRecord(contentOf(recordOf(toolCall))) ?? { call: call['title'] };
+      const input = call['rawInput'] ? (bridged?.input ?? recordOf(call['rawInput'])) : told;
       cards.askPermission(turn, {
         requestId: `acp-${id}`,
         tool: toolName(call, tools),
