@@ -10,6 +10,8 @@ import type { Machine, TranscriptRef, TranscriptSource } from './source.js';
 import { countOf, timeOf, versionOf, type JsonRecord } from './values.js';
 
 const EXTENSION = '.jsonl';
+/** Older versions copy the whole session for the request that sums it up. A user's own subagent may be called "compact-logs". */
+const COPY_FOR_COMPACTION = /^agent-acompact-[\da-f]+\.jsonl$/;
 const INTERRUPTED = '[Request interrupted by user';
 /** Comes before a command that Claude Code has run itself, such as /compact or /clear, instead of passing it to the model. */
 const LOCAL_COMMAND_CAVEAT = '<local-command-caveat>';
@@ -32,7 +34,7 @@ function listTranscripts(root: string, since: number): TranscriptRef[] {
       if (entry.isDirectory()) {
         const folder = `${path}${sep}subagents`;
         for (const { name: file } of entriesOf(folder)) {
-          if (!file.startsWith('agent-') || !file.endsWith(EXTENSION)) continue;
+          if (!file.startsWith('agent-') || !file.endsWith(EXTENSION) || COPY_FOR_COMPACTION.test(file)) continue;
           consider(subagents, folder + sep + file, `${name}:${basename(file, EXTENSION)}`, name);
         }
       } else if (entry.isFile() && name.endsWith(EXTENSION)) consider(sessions, path, basename(name, EXTENSION));

@@ -50,11 +50,12 @@ describe('Claude Code', () => {
     expect([...engine.sessions.values()]).toMatchObject([facts]);
   });
 
-  test('subagents are found', async () => {
+  test('subagents are found, and copies of the session for its compaction are left out', async () => {
     const { engine, claude } = trackedHome();
-    for (const name of ['agent-7f', 'notes']) claude(`s1/subagents/${name}`, asked('Go'));
+    const subagents = ['agent-7f', 'agent-acompact-logs-d6ac'];
+    for (const name of [...subagents, 'agent-acompact-d6ac', 'notes']) claude(`s1/subagents/${name}`, asked('Go'));
     await engine.scan();
-    expect([...engine.sessions.keys()]).toEqual(['claude_code:s1:agent-7f']);
+    expect([...engine.sessions.keys()].sort()).toEqual(subagents.map(name => `claude_code:s1:${name}`));
   });
 });
 
