@@ -2,6 +2,9 @@ import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
+// Vitest keeps the user's own value, and React's build for production has nothing for tests.
+process.env['NODE_ENV'] = 'test';
+
 // Most tests start git, a browser or other real programs, which are many times slower on a busy machine.
 const patient = { testTimeout: 240_000, hookTimeout: 240_000, expect: { poll: { timeout: 45_000 } } };
 const inTheApp = { ...patient, setupFiles: ['e2e/no-uncaught.ts'] };

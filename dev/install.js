@@ -42,6 +42,12 @@ const TESTS = [
   { names: ['gnome-keyring-daemon'], package: 'gnome-keyring' },
 ];
 
+const NPM_ARGS = [
+  ...['ci', '--no-audit', '--no-fund', '--loglevel=error'],
+  // The user's own settings, or NODE_ENV=production, may leave out packages that the build needs, or refuse some.
+  ...['--include=dev', '--include=optional', '--include=peer', '--legacy-peer-deps=false', '--engine-strict=false'],
+];
+
 function fail(sentence) {
   console.error(sentence);
   process.exit(1);
@@ -50,16 +56,16 @@ function fail(sentence) {
 function installPackages() {
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
+    .update(String(NPM_ARGS)) // other options may install other packages
     .digest('hex');
   const note = join(root, 'node_modules/.installed-lock');
   if (existsSync(note) && readFileSync(note, 'utf8') === wanted) return;
   console.log('Installing npm packages ...');
-  // The path of npm's script, as npm is no program of its own on Windows.
-  const npm = process.env.npm_execpath;
-  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error'];
+  // The path of npm's script, as npm is no program of its own on Windows. Other package managers give their own path here.
+  const npm = process.env.npm_execpath?.endsWith('npm-cli.js') && process.env.npm_execpath;
   const done = npm
-    ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: 'inherit' })
-    : spawnSync('npm', args, { cwd: root, stdio: 'inherit' });
+    ? spawnSync(process.execPath, [npm, ...NPM_ARGS], { cwd: root, stdio: 'inherit' })
+    : spawnSync('npm', NPM_ARGS, { cwd: root, stdio: 'inherit' });
   if (done.status !== 0) fail('The npm packages could not be installed; the lines above say why.');
   mkdirSync(join(root, 'node_modules'), { recursive: true });
   writeFileSync(note, wanted);
