@@ -1,5 +1,16 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, utimesSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { scriptedTool } from '../../../dev/agents/scripted-tool.js';
@@ -109,6 +120,26 @@ describe('finding tools', () => {
     writeFiles(home, { '.bashrc': interactive.replace(nvm, join(home, 'nvm-2')) });
     const path = async () => (await agents.detectTools()).agents.find(({ id }) => id === 'claude')!.path;
     expect([await path(), await path(), timesAsked()]).toEqual([join(home, 'nvm-2/claude'), join(home, 'nvm-2/claude'), 3]);
+  });
+
+  test.each([
+    ['start tmux in place of the shell', '[ "$TMUX" ] || exec false; PATH="$PATH:$TOOLS"'],
+    ['add folders only outside of tmux', '[ "$TMUX" ] || PATH="$PATH:$TOOLS"'],
+    ['load nvm at the first use of node', 'node() { unset -f node; PATH="$PATH:$TOOLS"; node "$@"; }'],
+  ])('an agent is found if the start files %s', async (_, startFile) => {
+    const { agents, tools, home, startWith } = machineWith('claude');
+    const folder = join(home, 'tools');
+    mkdirSync(folder);
+    renameSync(tools[0]!.path, join(folder, 'claude'));
+    writeFiles(home, {
+      '.bash_profile': `PATH=~/shims:/usr/bin:/bin\n${startFile}`,
+      'shims/node': '#!/bin/sh\ntouch ~/downloaded',
+    });
+    chmodSync(join(home, 'shims/node'), 0o755);
+    startWith({ SHELL: '/bin/bash', TOOLS: folder });
+    expect((await agents.findAgent('claude')).path).toBe(join(folder, 'claude'));
+    expect(agents.env).not.toHaveProperty('TMUX');
+    expect(existsSync(join(home, 'downloaded'))).toBe(startFile.startsWith('node()'));
   });
 
   test.each(['findAgent', 'resolveLaunch'] as const)(

@@ -71,8 +71,12 @@ async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Foun
   return new Map(paths.flatMap(([name, path]) => (path ? [[name, path] as const] : [])));
 }
 
+/** With these, a shell takes itself to be inside of tmux, GNU Screen and Zellij. */
+const INSIDE_MULTIPLEXER = { TMUX: '/dev/null,0,0', STY: '0.none', ZELLIJ: '0' };
 /** These variables describe the shell that was asked, not the user's setup. */
-const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM'];
+const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM', ...Object.keys(INSIDE_MULTIPLEXER)];
+/** Loads nvm if the start files leave that to the first use of `node`. A program of that name might download a Node.js. */
+const LOAD_NVM = 'command -v node | grep -qx node && node -v';
 
 const searchPathOf = ({ PATH = '' }: NodeJS.ProcessEnv): string[] => PATH.split(delimiter).filter(Boolean);
 const searchPath = (...folders: string[]): string => [...new Set(folders)].join(delimiter);
@@ -84,9 +88,14 @@ async function askTerminal(env: NodeJS.ProcessEnv, home: string): Promise<{ foun
   );
   if (!shell || process.platform === 'win32') return { found: new Map(), exported: {} };
   const names = commandsOf(env).filter(command => PLAIN_NAME.test(command));
+  const lookUpAll = names.map(name => `command -v ${name}`);
   // This has to work in any shell. A value may have several lines.
-  const script = ['set +e', String.raw`printf '\0'`, 'env -0', 'echo', ...names.map(name => `command -v ${name}`)].join('; ');
-  const [, ...parts] = (await askInteractiveShell(shell, script, { cwd: home, env })).split('\0');
+  const script = ['set +e', LOAD_NVM, String.raw`printf '\0'`, 'env -0', 'echo', ...lookUpAll].join('; ');
+  const ask = (more: NodeJS.ProcessEnv) => askInteractiveShell(shell, script, { cwd: home, env: { ...env, ...more } });
+  let answer = await ask({});
+  // The start files may have replaced the shell by tmux. Not all are asked this way, as some add their folders only outside of it.
+  if (!answer.includes('\0')) answer = await ask(INSIDE_MULTIPLEXER);
+  const [, ...parts] = answer.split('\0');
   const output = parts.pop() ?? '';
   const variables = parts.map(part => [part.slice(0, part.indexOf('=')), part.slice(part.indexOf('=') + 1)] as const);
   const exported = Object.fromEntries(variables.filter(([name]) => !NOT_ADOPTED.includes(name)));
