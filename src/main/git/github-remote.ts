@@ -2,7 +2,7 @@
 import type { RepositoryFacts } from '../../contract/taskgit.js';
 import { run } from '../../system/run.js';
 
-const GITHUB_URL = /(?<![a-z0-9-])github\.com[:/]([^/\s]+)\/([^/\s]+?)(?:\.git)?\/?$/i;
+const GITHUB_URL = /(?<![a-z0-9-])github\.com(?::\d+)?[:/]([^/\s]+)\/([^/\s]+?)(?:\.git)?\/?$/i;
 /** ssh.github.com also works where only the web's port is open. */
 const GITHUB_HOST = /^(ssh\.)?github\.com$/i;
 /** A host and a path of two parts, such as "git@github-work:acme/shop.git". */

@@ -81,6 +81,8 @@ test('the default branch is that of origin; without origin it is main, master or
 test.each([
   ['git@github.com:acme/shop.git', 'acme/shop'],
   ['ssh://git@github.com/acme/shop', 'acme/shop'],
+  ['ssh://git@ssh.github.com:443/acme/shop.git', 'acme/shop'],
+  ['git@github.com:443/shop.git', '443/shop'],
   ['https://GitHub.com/Acme/shop.js.GIT/', 'Acme/shop.js'],
   ['https://github.com/acme/shop/tree', undefined],
   ['https://notgithub.com/acme/shop', undefined],

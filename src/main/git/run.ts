@@ -20,6 +20,11 @@ const OWN_ENVIRONMENT = {
   GIT_PREFIX: undefined,
   GIT_TERMINAL_PROMPT: '0',
   GH_PROMPT_DISABLED: '1',
+  // For a passphrase, ssh opens a window or fails. It would ask unseen in the terminal in which the app was started.
+  SSH_ASKPASS_REQUIRE: 'force',
+  // With these, gh colours even the JSON that the app reads.
+  CLICOLOR_FORCE: undefined,
+  GH_FORCE_TTY: undefined,
   // Otherwise `git status` would lock the index to refresh it, and an agent's `git add` would fail at that moment.
   GIT_OPTIONAL_LOCKS: '0',
 };

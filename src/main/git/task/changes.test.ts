@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { chmodSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { chmodSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test, vi } from 'vitest';
@@ -276,6 +276,20 @@ test('a commit counts even if its push fails', async () => {
     pushed: false,
     pushError: expect.any(String),
   });
+});
+
+test('ssh asks for the passphrase of a key in a window, even if the app was started in a terminal', async () => {
+  const repo = taskRepository({});
+  const key = join(newFolder(), 'key');
+  execFileSync('ssh-keygen', ['-q', '-N', 'the passphrase', '-f', key]);
+  writeFileSync(`${key}-window`, '#!/bin/sh\necho the passphrase', { mode: 0o755 });
+  for (const [name, value] of Object.entries({ 'gpg.format': 'ssh', 'user.signingKey': key, 'commit.gpgSign': 'true' }))
+    repo.git('config', name, value);
+  vi.stubEnv('SSH_ASKPASS', `${key}-window`);
+  vi.stubEnv('DISPLAY', undefined);
+  repo.write({ a: 'a' });
+  await repo.commitOnly('a');
+  expect(repo.git('cat-file', 'commit', 'HEAD')).toContain('BEGIN SSH SIGNATURE');
 });
 
 test('during a merge nothing is committed, and with a detached HEAD the branch has no checkout', async () => {

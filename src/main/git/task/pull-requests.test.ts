@@ -54,6 +54,8 @@ test.each([
 test('a pull request is opened after a push, lists its checks and is merged; only its branch is deleted', async () => {
   const { folder, repo, origin } = await branchWithWork();
   vi.stubEnv('GH_HOST', 'github.company.test'); // the host that the user works with most
+  vi.stubEnv('CLICOLOR_FORCE', '1');
+  vi.stubEnv('GH_FORCE_TTY', '80');
   await expect(createPullRequest(folder, { ...input, title: ' ' })).rejects.toThrow('Give the pull request a title.');
   expect(await createPullRequest(folder, input)).toMatchObject({ number: 1, title: 'Login', base: 'main', state: 'OPEN' });
   origin.pulls[0]!.checks = [
