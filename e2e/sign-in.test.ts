@@ -1,5 +1,5 @@
 // Signing in and out, as a user does it in the running app.
-import { readdir, rm } from 'node:fs/promises';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { freePort } from '../dev/free-port.js';
@@ -44,7 +44,12 @@ async function signInByBrowser(): Promise<string> {
 }
 
 test('through the system browser; the session is kept after a restart, and the code works once', async () => {
+  // Links open the app that was started last. Here that was another one, with its own data folder.
+  const entry = join(app.folder, 'share/applications/quorvel.desktop');
+  const own = await until('the desktop entry', () => readFile(entry, 'utf8').catch(() => null));
+  await writeFile(entry, 'The entry of the other app');
   const link = await signInByBrowser();
+  await expect.poll(() => readFile(entry, 'utf8')).toBe(own);
   await until('the sign-in window to close', async () => !(await app.windows()).includes('/signin.html'));
 
   app.process.kill();

@@ -122,7 +122,15 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     },
   });
   const data = createDataSource({ apiRequest, sessions, settings, liveServer, owner });
-  const auth = createAuth(openExternalSafely);
+  /** Links open the app that has called this last. */
+  function takeLinks(): void {
+    if (command && appImage) void integrateAppImage({ appImage, icon, dataHome });
+    else if (command) void system.registerScheme(PROTOCOL, command, icon);
+  }
+  const auth = createAuth(url => {
+    takeLinks(); // another app, with its own data folder, may have been started since
+    return openExternalSafely(url);
+  });
   const workbench = createWorkbench({
     platform,
     settings,
@@ -333,9 +341,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   }
 
   // All subjects exist. Now they are connected and started
-  if (command && appImage) void integrateAppImage({ appImage, icon, dataHome });
-  else if (command) void system.registerScheme(PROTOCOL, command, icon);
-
+  takeLinks();
   configureSession({
     sessions,
     version,
