@@ -35,6 +35,7 @@ const TESTS = [
   { names: ['zenity'], package: 'zenity' },
   { names: ['hunspell'], package: 'hunspell' },
   { names: ['gh'], package: 'gh' },
+  { names: ['ssh-keygen'], package: 'openssh-client' },
   { names: ['openssl'], package: 'openssl' },
   { names: ['curl'], package: 'curl' },
   { names: ['less'], package: 'less' },
@@ -61,10 +62,10 @@ function installPackages() {
   const note = join(root, 'node_modules/.installed-lock');
   if (existsSync(note) && readFileSync(note, 'utf8') === wanted) return;
   console.log('Installing npm packages ...');
-  // The path of npm's script, as npm is no program of its own on Windows. Other package managers give their own path here.
-  const npm = process.env.npm_execpath?.endsWith('npm-cli.js') && process.env.npm_execpath;
-  const done = npm
-    ? spawnSync(process.execPath, [npm, ...NPM_ARGS], { cwd: root, stdio: 'inherit' })
+  // npm is started by its script, as it is no program of its own on Windows. Other package managers give the path of theirs.
+  const { npm_execpath: script = '' } = process.env;
+  const done = script.endsWith('npm-cli.js')
+    ? spawnSync(process.execPath, [script, ...NPM_ARGS], { cwd: root, stdio: 'inherit' })
     : spawnSync('npm', NPM_ARGS, { cwd: root, stdio: 'inherit' });
   if (done.status !== 0) fail('The npm packages could not be installed; the lines above say why.');
   mkdirSync(join(root, 'node_modules'), { recursive: true });

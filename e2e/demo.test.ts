@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { CACHE, install } from '../dev/agents/tools.js';
-import { newFolder } from '../dev/test-folder.js';
+import { newFolder, writeFiles } from '../dev/test-folder.js';
 import { run } from '../src/system/run.js';
 
 const folder = newFolder();
@@ -34,6 +34,23 @@ test("saves a picture of the workbench and ends, without reading the user's git 
   expect(png.length).toBeGreaterThan(30_000); // an empty window is a tenth of that
   expect(await readdir(dataDir)).toContain('settings.json');
   await expect.poll(async () => (await run('pgrep', ['-f', `user-data-dir=${dataDir}`])).out).toBe('');
+});
+
+test("installs all packages, whatever the user's npm settings leave out or refuse, also when pnpm runs the command", async () => {
+  const project = writeFiles(newFolder(), {
+    'dev/install.js': await readFile('dev/install.js', 'utf8'),
+    'package.json': { type: 'module', devDependencies: { compiler: 'file:compiler' } },
+    'compiler/package.json': { version: '1.0.0', engines: { node: '>=99' }, peerDependencies: { peer: 'file:../peer' } },
+    'peer/package.json': { version: '1.0.0' },
+  });
+  const { PATH, QV_BROWSER } = process.env;
+  const start = (program: string, args: string[], more: NodeJS.ProcessEnv = {}) =>
+    run(program, args, { cwd: project, wholeEnv: { PATH, QV_BROWSER, HOME: project, ...more } });
+  expect(await start('npm', ['install', '--package-lock-only', '--offline'])).toMatchObject({ ok: true });
+  writeFiles(project, { '.npmrc': 'omit[]=dev\nomit[]=peer\nlegacy-peer-deps=true\nengine-strict=true\n' });
+  const pnpm = process.execPath; // like pnpm's, this path leads to no script
+  expect(await start('node', ['dev/install.js'], { NODE_ENV: 'production', npm_execpath: pnpm })).toMatchObject({ ok: true });
+  expect(await readdir(join(project, 'node_modules'))).toEqual(expect.arrayContaining(['compiler', 'peer']));
 });
 
 test('continues when the agent tool cannot be installed although npm reports success, and deletes that install', async () => {
