@@ -123,19 +123,33 @@ test('a task that was shown before starts in the loading state', async () => {
   expect(screen.queryByText('WEB-4')).toBeNull();
 });
 
-test('the error of a failed push stays when an earlier reload ends after it', async () => {
+test('the error of a failed push stays when an earlier reload ends after it, and is told in a toast if the section is gone', async () => {
   const waiting: (() => void)[] = [];
   const state = vi.fn<AllHandlers['taskgit:local-state']>(() => stateWith({ branch: { ...branch, remote: false } }));
-  const push = () => Promise.reject(new Error('Refused.'));
-  show({ 'taskgit:local-state': state, 'taskgit:push': push });
+  const push = vi.fn(() => Promise.reject(new Error('Refused.')));
+  const errors = vi.spyOn(toast, 'error');
+  const { rerender } = show({ 'taskgit:local-state': state, 'taskgit:push': push });
   await screen.findByText('local only');
-  state.mockImplementation(() => new Promise(resolve => waiting.push(() => resolve(stateWith()))));
+  const unpushed = stateWith({ branch: { ...branch, ahead: 1 } });
+  state.mockImplementation(() => new Promise(resolve => waiting.push(() => resolve(unpushed))));
   await click('Refresh');
   await click('Push');
   await screen.findByText('Refused.');
   await act(async () => waiting.forEach(answer => answer()));
   expect(screen.queryByText('local only')).toBeNull();
   screen.getByText('Refused.');
+
+  expect(errors).not.toHaveBeenCalled();
+  let refuse = () => {};
+  push.mockImplementation(() => new Promise((_, reject) => (refuse = () => reject(new Error('Refused again.')))));
+  await click('Push');
+  await waitFor(() => expect(push).toHaveBeenCalledTimes(2));
+  rerender(<TaskGitSection task={taskOf(5)} />);
+  await act(async () => refuse());
+  expect(errors).toHaveBeenCalledWith(
+    'Refused again.',
+    expect.objectContaining({ description: 'WEB-4: Login', duration: Infinity }),
+  );
 });
 
 test('changes made elsewhere are shown after a failed push and after a Refresh, and coming back to the window loads nothing', async () => {

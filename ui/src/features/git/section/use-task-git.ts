@@ -1,11 +1,13 @@
-import { useCallback, useContext, useEffect, useState } from 'react';
+import { useCallback, useContext, useEffect, useRef, useState } from 'react';
 import type { BranchGithubState, TaskLocalAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
 import { onPageEvent } from '../../../api/page-events.js';
 import { InSight } from '../../../api/poll.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
+import { toast, UNTIL_DISMISSED } from '../../../kit/toaster.js';
 import { toTaskIdentity } from '../../../shared/tasks/task-identity.js';
+import { keyedTitle } from '../task-label.js';
 
 type GitAction = 'folder' | 'branch' | 'push' | 'pr' | 'merge';
 
@@ -39,6 +41,7 @@ export function useTaskGit(task: TaskDetail) {
   const [loading, setLoading] = useState(true);
   const [running, setRunning] = useState<GitAction | null>(null);
   const { begin } = useNewest();
+  const box = useRef<HTMLDivElement>(null);
 
   /** Resolves without GitHub, whose answer may take minutes. */
   const follow = useCallback(
@@ -101,6 +104,8 @@ export function useTaskGit(task: TaskDetail) {
     } catch (e) {
       void readAgain(); // the reason may be something new, such as a colleague's commits
       setRefusal(sentenceOf(e));
+      // The user may have gone on to another task or tab, and would believe that it succeeded.
+      if (!box.current?.checkVisibility()) toast.error(sentenceOf(e), { description: keyedTitle(identity), ...UNTIL_DISMISSED });
       return false;
     } finally {
       setRunning(null);
@@ -114,6 +119,7 @@ export function useTaskGit(task: TaskDetail) {
   const github = state?.repo && state.branch?.name === known?.branch ? known?.github : undefined;
 
   return {
+    box,
     task,
     projectKey,
     identity,
