@@ -229,11 +229,22 @@ test('while GitHub does not answer, the branch is shown and can be pushed, and n
   screen.getByRole('button', { name: 'Create pull request' });
 });
 
-test('a new pull request links to the task on its own server', async () => {
+test('a new pull request links to the task on its own server, and its text is there again if GitHub refuses it after Cancel', async () => {
   const info = { platform: 'linux', version: '1', serverOrigin: 'https://desktop', liveOrigin: 'https://v4' };
-  show({ 'taskgit:local-state': () => stateWith(), 'wb:info': () => info });
+  let refuse = () => {};
+  const create = () => new Promise<never>((_, reject) => (refuse = () => reject(new Error('Refused.'))));
+  show({ 'taskgit:local-state': () => stateWith(), 'wb:info': () => info, 'taskgit:create-pr': create });
   await click('Create pull request');
-  await screen.findByDisplayValue('https://v4/view/task/u4', { exact: false });
+  const body = await screen.findByDisplayValue('https://v4/view/task/u4', { exact: false });
+  fireEvent.change(body, { target: { value: 'It mends the cart.' } });
+  await click('Create pull request');
+  expect(body.closest('[inert]')).not.toBeNull();
+  await click('Cancel');
+  await act(async () => refuse());
+  await screen.findByText('Refused.');
+  await click('Create pull request');
+  await screen.findByDisplayValue('It mends the cart.');
+  await click('Cancel');
 });
 
 test('a merge includes the pull request as it was when the dialog opened, and a refusal shows what is new', async () => {
@@ -398,42 +409,56 @@ test('a commit shows in the section before its dialog closes, and takes only its
   await act(async () => listFiles());
   const post = screen.queryByRole('checkbox', { name: 'Post the commit to the task as a comment', checked: false });
   if (post) fireEvent.click(post); // otherwise an earlier test has ticked it
-  fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Commit' }));
+  const commit = () => fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Commit' }));
+  async function close(): Promise<void> {
+    fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' });
+    await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  }
+  commit();
   await waitFor(() => expect(comments).toHaveLength(1));
-  fireEvent.change(screen.getByLabelText('Commit message'), { target: { value: 'The next one' } });
+  await close();
+  await click('Commit');
+  fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: 'The next one' } });
   await act(async () => comments[0]!());
   await waitFor(() => expect(reads).toHaveLength(1));
-  screen.getByRole('dialog');
   await act(async () => reads[0]!());
-  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
   expect(screen.queryByText('1 uncommitted')).toBeNull();
+  await close();
   await click('Commit');
   const useEarlier = await screen.findByRole('button', { name: 'Use it' });
   expect(fireEvent.mouseDown(useEarlier)).toBe(false); // the message keeps the focus
   fireEvent.click(useEarlier);
   await screen.findByDisplayValue('The next one');
+  await act(async () => listFiles());
+  commit();
+  await waitFor(() => expect(comments).toHaveLength(2));
+  await act(async () => comments[1]!());
+  await waitFor(() => expect(reads).toHaveLength(2));
+  screen.getByRole('dialog');
+  await act(async () => reads[1]!());
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
 });
 
-test('while a commit outlasts its dialog, none opens that would list its files', async () => {
-  const result = { branch: 'WEB-4', commit: 'abc', pushed: false, pushError: null };
+test('while a commit outlasts its dialog, none opens that would list its files, and its message is there again if it fails', async () => {
   const files = [{ path: 'a', index: ' ', worktree: 'M' }] as StatusEntry[];
   let end = () => {};
   show({
     'taskgit:local-state': () => stateWith(),
     'taskgit:status': () => ({ branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
-    'taskgit:commit': () => new Promise(resolve => (end = () => resolve(result))),
+    'taskgit:commit': () => new Promise((_, reject) => (end = () => reject(new Error('Refused.')))),
   });
   await click('Commit');
-  await screen.findByLabelText('Commit message');
-  const dialog = screen.getByRole('dialog');
-  fireEvent.click(within(dialog).getByRole('button', { name: 'Commit' }));
-  fireEvent.keyDown(dialog, { key: 'Escape' });
+  const message = await screen.findByLabelText('Commit message');
+  fireEvent.change(message, { target: { value: 'Mend the cart' } });
+  fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Commit' }));
+  expect(message.closest('[inert]')).not.toBeNull();
+  await click('Cancel');
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
   await click('Commit');
   expect(screen.queryByRole('dialog')).toBeNull();
   await act(async () => end());
   fireEvent.click(await screen.findByRole('button', { name: 'Commit', busy: false }));
-  await screen.findByRole('dialog');
+  await screen.findByDisplayValue('Mend the cart');
 });
 
 test('the requested comparison is shown, even if it is empty', async () => {

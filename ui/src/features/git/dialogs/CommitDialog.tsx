@@ -154,7 +154,8 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
         }
         footer={
           <>
-            <DialogCancel onClick={() => discardDraft(draftKey)} />
+            {/* During the commit it only closes the dialog, as the commit may fail. */}
+            <DialogCancel onClick={() => committing || discardDraft(draftKey)} />
             <Button {...buttonFor('push')}>Commit and push</Button>
             <Button kind="primary" {...buttonFor('commit')}>
               Commit
@@ -162,7 +163,7 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
           </>
         }
       >
-        <div className="flex min-h-0 flex-col gap-3">
+        <div inert={committing !== null} className="flex min-h-0 flex-col gap-3 inert:opacity-60">
           {isReading && <Skeleton className="h-24" />}
           {status?.files.length === 0 && (
             <p className="text-muted-foreground">{status.unavailable ?? 'No uncommitted changes.'}</p>

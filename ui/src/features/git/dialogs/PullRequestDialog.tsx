@@ -84,14 +84,15 @@ export function PullRequestDialog({
         }
         footer={
           <>
-            <DialogCancel onClick={() => discardDraft(draftKey)} />
+            {/* While the pull request is being created it only closes the dialog, as GitHub may refuse. */}
+            <DialogCancel onClick={() => busy || discardDraft(draftKey)} />
             <Button kind="primary" busy={busy} disabled={!title.trim()} onClick={() => void create()}>
               Create pull request
             </Button>
           </>
         }
       >
-        <div className="flex flex-col gap-3">
+        <div inert={busy} className="flex flex-col gap-3 inert:opacity-60">
           <Field label="Title">
             <TextField
               dir="auto"
