@@ -49,7 +49,7 @@ async function mount(runs: AutomationRun[], sessions: WorkspaceSession[] = []) {
     'agents:sessions': () => ({ tracking: true, sessions }),
     'term:create'({ cols, toolId }) {
       if (toolId === 'ended') throw new Error('It is gone.');
-      return { id: cols!, pid: 10, name: 'Claude Code', cwd: '/code' };
+      return { id: cols!, pid: cols!, name: 'Claude Code', cwd: '/code' };
     },
     'term:kill': id => void killed.push(id),
     'automations:report'(id, report) {
@@ -79,6 +79,19 @@ test('runs in one folder each get a session of their own, and a run without its 
   const runs = [run('r1'), run('r2'), run('r3', { sessionUuid: 's3' }), run('r4', { tabId: 'gone' })];
   const { reports } = await mount(runs, [session('s3'), session('sub', { parentUuid: 's3' }), session('s1'), session('s2')]);
   expect(reports).toEqual({ r1: { sessionUuid: 's1' }, r2: { sessionUuid: 's2' }, r4: { status: 'closed' } });
+});
+
+test('a run waits for its own session if the only one in the folder belongs to another terminal', async () => {
+  const sessions: WorkspaceSession[] = [];
+  const { reports } = await mount([run('r1')], sessions);
+  await ensureTerminalSession('home', { toolId: 'claude', cols: 7 } as TerminalRequest);
+  await ensureTerminalSession('other', { toolId: 'claude', cols: 8 } as TerminalRequest);
+  sessions.push(session('of the other', { pid: 8 }));
+  await vi.advanceTimersByTimeAsync(AUTOMATION_RECONCILE_MS);
+  expect(reports).toEqual({});
+  sessions.push(session('its own', { pid: 7, startedAt: NOW + 1 }));
+  await vi.advanceTimersByTimeAsync(AUTOMATION_RECONCILE_MS);
+  expect(reports).toEqual({ r1: { sessionUuid: 'its own' } });
 });
 
 test('without a session, a terminal without output ends the run', async () => {

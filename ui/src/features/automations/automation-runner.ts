@@ -10,7 +10,7 @@ import { useAutomationsState } from '../../stores/automations.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { isFresh, useInbox } from '../../stores/inbox.js';
 import { isOwnerKnown } from '../../stores/own-values.js';
-import { endTerminalProgram, isTerminalSilent, terminalEnd } from '../../stores/terminal-sessions.js';
+import { endTerminalProgram, isTerminalSilent, terminalEnd, terminalOfProcess } from '../../stores/terminal-sessions.js';
 import { closeUnseenRuns, useWorkbench } from '../../stores/workbench.js';
 import {
   ATTENTION_RUN_STATUSES,
@@ -96,10 +96,14 @@ async function reconcileAutomationRuns(state: AutomationState): Promise<void> {
   const watched = runs.filter(run => run.tabId && isLiveRun(run)).sort((a, b) => a.startedAt - b.startedAt);
   if (watched.length === 0) return;
   const sessions = await localSessions();
-  // Runs that start together in one folder must not all get the first session there.
+  // Runs that start together in one folder must not all get the first session there, nor that of another terminal.
   const taken = new Set(runs.map(run => run.sessionUuid));
   for (const run of watched) {
-    const free = sessions.filter(({ uuid }) => uuid === run.sessionUuid || !taken.has(uuid));
+    const free = sessions.filter(({ uuid, pid }) => {
+      if (uuid === run.sessionUuid) return true;
+      const terminal = pid === null ? undefined : terminalOfProcess(pid);
+      return !taken.has(uuid) && (!terminal || terminal === run.tabId);
+    });
     const session = matchRunSession(run, free);
     if (session) taken.add(session.uuid);
     const patch = terminalReport(run.tabId!) ?? sessionReport(run, session);
