@@ -84,11 +84,13 @@ test.each(['{', '[]', '{"state":{"items":{}}}', '{"state":{"items":[null,7,{"id"
 test('a cleared row stays away when a poll reports it again, even after a restart, until something new happens', async () => {
   const first = await load();
   first.inbox().upsert(event('a', 1));
+  first.inbox().upsert(event('a', 2));
   first.inbox().archive('a');
   first.inbox().clearArchived();
   const { inbox, unread } = await load(readStored(KEY)!);
   inbox().upsert(event('a', 1));
-  expect(unread()).toBe(0);
   inbox().upsert(event('a', 2));
+  expect(unread()).toBe(0);
+  inbox().upsert(event('a', 3));
   expect(unread()).toBe(1);
 });

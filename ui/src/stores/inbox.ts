@@ -98,6 +98,10 @@ const isStillTold = (key: string) => !/^(automation|agent)-/.test(key) || isFres
 const withCleared = (cleared: readonly string[], events: readonly Pick<InboxEvent, 'id' | 'at'>[]) =>
   [...cleared.filter(isStillTold), ...events.map(eventKey)].slice(-CLEARED_MAX);
 
+/** The time of the event with which the row was last cleared, or 0. What the row had reported before that is cleared as well. */
+const clearedAt = (cleared: readonly string[], id: string): number =>
+  Number(cleared.findLast(key => key.startsWith(`${id}@`))?.slice(id.length + 1)) || 0;
+
 export const useInbox = create<Inbox>()(
   persist<Inbox, [], [], Pick<Inbox, 'items' | 'cleared' | 'droppedUntil' | 'ownSince'>>(
     (set, get) => {
@@ -113,7 +117,7 @@ export const useInbox = create<Inbox>()(
           if (event.at < ownSince && !SERVER_SOURCES.includes(event.source)) return;
           const known = items.find(({ id }) => id === event.id);
           const lastDropped = (source: InboxEvent['source']) => droppedUntil[source] ?? 0;
-          const hasLeft = event.at <= lastDropped(event.source) || cleared.includes(eventKey(event));
+          const hasLeft = event.at <= Math.max(lastDropped(event.source), clearedAt(cleared, event.id));
           if (!known && !renotify && hasLeft) return;
           const isNews = !known || renotify;
           const flags = isNews ? { read: false, archived: false } : {};
@@ -170,8 +174,7 @@ export const useInbox = create<Inbox>()(
 /** When an event without a time of its own was first reported, even if its row has been cleared. */
 export function firstToldAt(id: string): number | undefined {
   const { items, cleared } = useInbox.getState();
-  const clearedKey = cleared.findLast(key => key.startsWith(`${id}@`)) ?? '';
-  return items.find(item => item.id === id)?.at ?? (Number(clearedKey.slice(id.length + 1)) || undefined);
+  return items.find(item => item.id === id)?.at ?? (clearedAt(cleared, id) || undefined);
 }
 
 export const inboxUnreadCount = ({ items }: Pick<Inbox, 'items'>): number =>
