@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { act, fireEvent, render, screen } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { KitProvider } from '../../kit/provider.js';
@@ -16,6 +16,8 @@ const finished = readChecklist({
   done: 2,
   groups: [{ ...groups[0], items: groups[0]!.items.map(item => ({ ...item, is_completed: true })) }],
 });
+
+afterEach(cleanup);
 
 test('changes are saved one after the other; a saved tick stays, and what the server refuses is undone but keeps the typed text', async () => {
   const errors = vi.spyOn(toast, 'error').mockReturnValue(0);
@@ -55,4 +57,14 @@ test('changes are saved one after the other; a saved tick stays, and what the se
   await sent[3]!.answer({ ok: false, status: 403, data: { error: 'You may only read this task.' } });
   await vi.waitFor(() => expect(field.value).toBe(' Ship '));
   expect([onChange.mock.calls.length, errors.mock.lastCall]).toEqual([3, ['You may only read this task.']]);
+});
+
+test('groups without ids show only their own items', () => {
+  const two = readChecklist({ total: 3, groups: [...groups, { name: 'After', items: [item(3, 'Ship')] }] });
+  render(
+    <KitProvider>
+      <TaskChecklist taskId={5} source="v4" checklist={two} onChange={() => {}} />
+    </KitProvider>,
+  );
+  expect(screen.getAllByRole('listitem').map(row => row.textContent)).toEqual(['Plan', 'Build', 'Ship']);
 });

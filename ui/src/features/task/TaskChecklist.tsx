@@ -105,8 +105,9 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
   const named = groups.length > 1 && groups.some(({ items }) => items.length > 0);
   const settled = useSettled(groups);
   /** A deleted item leaves a gap until the user is done. Otherwise the next click would hit the next item. */
-  const rowsOf = ({ id, items }: (typeof groups)[number]) => {
-    const rows = new Map(settled.find(group => group.id === id)?.items.map(item => [item.id, { ...item, isGone: true }]));
+  const rowsOf = ({ id, items }: (typeof groups)[number], place: number) => {
+    const former = id === null ? settled[place] : settled.find(group => group.id === id);
+    const rows = new Map(former?.items.map(item => [item.id, { ...item, isGone: true }]));
     for (const item of items) rows.set(item.id, { ...item, isGone: false });
     return [...rows.values()];
   };
@@ -126,7 +127,7 @@ export function TaskChecklist({ taskId, source, checklist, readOnly = false, onC
         <section key={group.id ?? `group ${i}`} aria-label={group.name || undefined}>
           {named && group.name && <h3 className="pt-1.5 pb-0.5 text-sm font-medium text-muted-foreground">{group.name}</h3>}
           <ul className="-mx-1">
-            {rowsOf(group).map(({ id, label, is_completed, isGone }) => (
+            {rowsOf(group, i).map(({ id, label, is_completed, isGone }) => (
               <li key={id} className={cx('group flex items-start rounded-md px-1 hover:bg-hover', isGone && 'invisible')}>
                 <span className="relative mt-[7px] mr-2 flex">
                   {/* The checkbox stays mounted under the spinner, as it would otherwise lose the focus. */}
