@@ -50,7 +50,7 @@ function objection(importer, target) {
   const [layer, allowed] = LAYERS.find(([place]) => isIn(importer, place)) ?? [];
   if (!layer) return false;
   if (!allowed) return 'its subject has no floor in dev/layers.js';
-  if (![layer, ...allowed].some(place => isIn(target, place))) return `${layer} may not import that`;
+  if (![layer, ...allowed].some(place => isIn(target, place))) return layer + ' may not import that';
   const feature = featureOf(target);
   const isInside = featureOf(importer) && feature && feature !== featureOf(importer) && target !== `${feature}/index`;
   return isInside && 'another feature is imported only through its index.ts';

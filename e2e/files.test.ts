@@ -23,7 +23,7 @@ afterAll(() => void storage?.close());
 
 /** Runs in the workbench page, which can only reach the server through the app. */
 async function ask<A extends unknown[], T>(f: (qv: Qv, ...args: A) => T, ...args: A): Promise<Awaited<T>> {
-  return (await page.evaluate(`(${f.toString()})(qv, ...${JSON.stringify(args)})`)) as Awaited<T>;
+  return page.evaluate<Awaited<T>>(`(${f.toString()})(qv, ...${JSON.stringify(args)})`);
 }
 
 test('a photo shows in the page', async () => {

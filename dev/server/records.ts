@@ -654,7 +654,8 @@ export interface ActionItem {
   text: string;
   assignee: string;
   assignee_id: Id | null;
-  due_date: Day | '';
+  /** Empty without one. */
+  due_date: Day;
   is_done: boolean;
 }
 

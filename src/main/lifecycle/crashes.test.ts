@@ -10,7 +10,10 @@ test('a crashed workbench is loaded again, but not if it has crashed a moment be
   const pageGone = new Signal<Parameters<Parameters<App['onPageGone']>[0]>>();
   const app = { onPageGone: pageGone.on, onChildGone: () => {}, onUnresponsive: () => {} } as unknown as App;
   installCrashHandlers({ app, writeMainLog: () => {}, isUp: () => true, getWorkbench: () => workbench, now: () => time });
-  const reloadsAfter = (ms: number, { reason = 'crashed', window = workbench as AppWindow | null } = {}) => {
+  const reloadsAfter = (
+    ms: number,
+    { reason = 'crashed', window = workbench }: { reason?: string; window?: AppWindow | null } = {},
+  ) => {
     time += ms;
     pageGone.emit({ window, reason, url: '/index.html', exitCode: 1 });
     return reloads;

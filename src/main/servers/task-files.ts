@@ -220,7 +220,7 @@ export function createTaskFiles(options: {
       if (!PHOTO_NAME_PATTERN.test(file)) return null;
       const size = { sizex: PHOTO_SIZE_PX, sizey: PHOTO_SIZE_PX };
       const query = new URLSearchParams({ type: 'photos', file, ...size, quality: '100' });
-      const { response } = await open(await serverOf(source), `/users/image_thumb/?${query}`);
+      const { response } = await open(await serverOf(source), `/users/image_thumb/?${query.toString()}`);
       if (!response.ok) return (drop(response), null);
       const body = new Uint8Array(await response.arrayBuffer());
       const type = imageTypeOf(body);

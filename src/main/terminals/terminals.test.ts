@@ -50,7 +50,7 @@ function setUp({
     agents,
     hintLaunch,
     startOf: (_, session) => (session === 'hers' ? { account: 'second', taskUniqId: 't7' } : {}),
-    settings: { get: () => toolset as never },
+    settings: { get: () => toolset },
     bridgeInfo: () => bridge ?? undefined,
     claudeSettings: () => null,
   });

@@ -128,7 +128,7 @@ test('checks come at the start, every hour and on waking; a failed one again aft
   f.updater.startAutoUpdates();
   await settled();
   expect(f.checks).toBe(1);
-  expect(f.timers.map(t => t.ms / MINUTE).sort()).toEqual([5, 60]);
+  expect(f.timers.map(t => t.ms / MINUTE).sort((a, b) => a - b)).toEqual([5, 60]);
   f.pass(5);
   await settled();
   expect(f.checks).toBe(2);

@@ -45,7 +45,7 @@ test('projects come from both servers, and a single project is loaded by itself'
     qd: { all: [{ uniqId: 'a' }, { uniqId: 'b' }], latest: null, recent: [{ uniqId: 'b' }] },
     v4: { id: 3, all: [{ uniqId: 'c' }], latest: { uniqId: 'c' } },
   };
-  api.mockImplementation(({ source }) => Promise.resolve(ok({ success: true, data: switchers[source!] })));
+  api.mockImplementation(({ source }) => Promise.resolve(ok({ success: true, data: switchers[source] })));
   expect((await fetchProjects('qd')).latest?.uniqId).toBe('b');
 
   api.mockClear();

@@ -124,5 +124,5 @@ function tabIdFor({ kind, params }: NewTab): string {
 
 export function completeTab(tab: NewTab): Tab {
   const title = isScreen(tab.kind) ? SCREEN_TITLES[tab.kind] : (tab as Tab).title;
-  return { ...tab, id: tab.id ?? tabIdFor(tab), title } as Tab;
+  return { ...tab, id: tab.id ?? tabIdFor(tab), title };
 }

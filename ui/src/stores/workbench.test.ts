@@ -77,7 +77,7 @@ test('closing a terminal ends the processes of all its panes and deletes its che
   const id = state().openTab({ id: 'terminal-5-1', kind: 'terminal', title: 'Bash', params: { cwd: '/code' } });
   for (const key of [id, `${id}::right`, 'terminal-5-10']) await ensureTerminalSession(key, { toolId: 'bash' });
   state().closeTab(id);
-  expect(killed.sort()).toEqual([1, 2]);
+  expect(killed.sort((a, b) => a - b)).toEqual([1, 2]);
   expect(cleared).toEqual([[id, '/code']]);
 });
 

@@ -16,7 +16,7 @@ type Usage = Pick<LoginUsage, 'windows' | 'updatedAt' | 'status' | 'plan'>;
 
 /** The latest names first. */
 async function* sessionFiles(folder: string, levels: number): AsyncGenerator<string> {
-  const names = await readdir(folder).catch(() => []);
+  const names = await readdir(folder).catch((): string[] => []);
   for (const name of names.toSorted().toReversed()) {
     if (levels > 0) yield* sessionFiles(join(folder, name), levels - 1);
     else if (name.endsWith('.jsonl')) yield join(folder, name);

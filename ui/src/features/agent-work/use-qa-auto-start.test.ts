@@ -3,7 +3,6 @@ import { cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSession } from '#contract/agents.js';
 import type { PullRequestView } from '#contract/taskgit.js';
-import type { TerminalRequest } from '#contract/terminal.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { toast } from '../../kit/toaster.js';
 import { ensureTerminalSession } from '../../stores/terminal-sessions.js';
@@ -51,7 +50,7 @@ const tabsOf = (taskId: number) =>
   useWorkbench
     .getState()
     .tabs.flatMap(({ id, params }) => (params && 'taskId' in params && params.taskId === taskId ? [id] : []));
-const draw = (id: string, cols: number) => ensureTerminalSession(id, { toolId: 'claude', cols } as TerminalRequest);
+const draw = (id: string, cols: number) => ensureTerminalSession(id, { toolId: 'claude', cols });
 
 test('the failed starts of a QA agent are each reported once, in one notice for its task, which stays until a start succeeds', async () => {
   const { given, reports, ask } = mount();

@@ -3,7 +3,6 @@ import { cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSession } from '#contract/agents.js';
 import type { AutomationFire, AutomationRun, AutomationState, RunReport } from '#contract/automations.js';
-import type { TerminalRequest } from '#contract/terminal.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import { useInbox } from '../../stores/inbox.js';
 import { ensureTerminalSession } from '../../stores/terminal-sessions.js';
@@ -84,8 +83,8 @@ test('runs in one folder each get a session of their own, and a run without its 
 test('a run waits for its own session if the only one in the folder belongs to another terminal', async () => {
   const sessions: WorkspaceSession[] = [];
   const { reports } = await mount([run('r1')], sessions);
-  await ensureTerminalSession('home', { toolId: 'claude', cols: 7 } as TerminalRequest);
-  await ensureTerminalSession('other', { toolId: 'claude', cols: 8 } as TerminalRequest);
+  await ensureTerminalSession('home', { toolId: 'claude', cols: 7 });
+  await ensureTerminalSession('other', { toolId: 'claude', cols: 8 });
   sessions.push(session('of the other', { pid: 8 }));
   await vi.advanceTimersByTimeAsync(AUTOMATION_RECONCILE_MS);
   expect(reports).toEqual({});
@@ -96,7 +95,7 @@ test('a run waits for its own session if the only one in the folder belongs to a
 
 test('without a session, a terminal without output ends the run', async () => {
   const { reports } = await mount([run('r1')]);
-  void ensureTerminalSession('home', { toolId: 'cursor' } as TerminalRequest);
+  void ensureTerminalSession('home', { toolId: 'cursor' });
   await vi.advanceTimersByTimeAsync(299_000);
   expect(reports).toEqual({});
   await vi.advanceTimersByTimeAsync(AUTOMATION_RECONCILE_MS);
@@ -130,7 +129,7 @@ test("a run ends the agents of its automation's earlier runs, but not one that i
   function open(unseenRun: string | undefined, ...ids: string[]): void {
     for (const id of ids) {
       useWorkbench.getState().openTab({ id, kind: 'terminal', title: id, params: { startHidden: 1, unseenRun } });
-      void ensureTerminalSession(id, { toolId: 'claude', cols: opened.push(id) - 1 } as TerminalRequest);
+      void ensureTerminalSession(id, { toolId: 'claude', cols: opened.push(id) - 1 });
     }
   }
   open('a1', 'idle', 'at-work', 'live', 'silent', 'silent, no longer listed');
@@ -151,7 +150,7 @@ test('the tab of a run closes once the run is no longer listed, unless its agent
   const tabs = { old: 'a1', running: 'a1', listed: 'a1', 'looked at': undefined, 'of a deleted automation': 'a0' };
   for (const [id, unseenRun] of Object.entries(tabs)) {
     useWorkbench.getState().openTab({ id, kind: 'terminal', title: id, params: { startHidden: 1, unseenRun } });
-    await ensureTerminalSession(id, { toolId: id === 'running' ? 'claude' : 'ended' } as TerminalRequest);
+    await ensureTerminalSession(id, { toolId: id === 'running' ? 'claude' : 'ended' });
   }
   const fire = { run: run('r7', { trigger: 'schedule' }), automation: AUTOMATION, cwd: '/code', prompt: 'Go' };
   push('automations:fire', fire as AutomationFire);

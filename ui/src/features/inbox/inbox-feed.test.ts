@@ -8,7 +8,6 @@ import type { HandoffRecord } from '#contract/handoff-text.js';
 import type { NotificationInput } from '#contract/notify.js';
 import type { QaStatus } from '#contract/qa.js';
 import type { WorkbenchInfo } from '#contract/shell.js';
-import type { TerminalRequest } from '#contract/terminal.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
 import type { HomeChat } from '../../stores/chat/records.js';
 import { rotateWikiBatch } from './feeders/wiki-page-updates.js';
@@ -272,7 +271,7 @@ test("an automation's run reports how it ended; its agent reports its questions,
   }
   // Its login has expired. The run's session is recorded a little later.
   setRuns({ ...run, sessionUuid: null, tabId: 'tab' });
-  await ensureTerminalSession('tab', { toolId: 'claude' } as TerminalRequest);
+  await ensureTerminalSession('tab', { toolId: 'claude' });
   expect(await newsAfter('error', { pid: 10 })).toEqual([]);
 
   setRuns(run);

@@ -25,10 +25,10 @@ beforeEach(() => {
   [calls, details, silent] = [[], [], []];
   const api = async ({ path, query, source }: ApiRequest) => {
     const ok = (data: object) => ({ ok: true, status: 200, data: { success: true, data } });
-    const own = PROJECTS[source!];
+    const own = PROJECTS[source];
     if (path === '/projects/api/projects') return ok({ projects: own.map(uniqId => ({ uniqId, id: ALL.indexOf(uniqId) })) });
     if (path === '/projects/api/projects/switcher') {
-      if (silent.includes(source!)) return new Promise<ApiResult>(() => {});
+      if (silent.includes(source)) return new Promise<ApiResult>(() => {});
       return ok({ all: own.map(name => ({ uniqId: name, name, shortName: name })) });
     }
     const [, taskId] = /tasks\/(\d+)\/detail/.exec(path) ?? [];

@@ -12,7 +12,7 @@ export interface AgentCellProps {
 
 export function AgentCell({ agent, hint }: AgentCellProps) {
   if (!agent) return <span className="text-muted-foreground">-</span>;
-  const worked = agent.assigned === false;
+  const worked = !agent.assigned;
   return (
     <span
       title={worked ? `${isolated(agent.name)} ${hint}` : agent.name}

@@ -12,14 +12,15 @@ import { profileIconId } from './agent-icons.js';
 export const QA_KIND = 'qa_agent';
 
 export const loadActiveProfiles = async (): Promise<AgentProfile[]> =>
-  (await fetchAgentProfiles()).profiles.filter(profile => profile.is_active === true);
+  (await fetchAgentProfiles()).profiles.filter(profile => profile.is_active);
 
 const NONE: readonly AgentProfile[] = [];
 const profiles = sharedLoad(loadActiveProfiles, { keepMs: FRESH_MS });
 
 /**
- * Without the disabled ones; empty until they are known. They are loaded again when the user comes back. Otherwise a task that
- * stays open would offer no agents for the rest of the day after a failure, and never one that a colleague has added.
+ * The profiles that are not disabled; empty until they are loaded. They are loaded again when the user comes back to the tab.
+ * Otherwise a task that stays open would offer no agents all day if loading failed once, and would never offer an agent that a
+ * colleague has added.
  */
 export const useAgentProfiles = (): readonly AgentProfile[] =>
   useAnswerInSight(() => profiles.load(), [], { keptAs: 'agent profiles' }).value ?? NONE;
