@@ -7,7 +7,7 @@ import { openSettings } from '../src/main/settings.js';
 import { app, beforeStart, button, model, openTabs, page, withAgents } from './signed-in.js';
 
 const HOUR = 3_600_000;
-/** The scheduler and the page each check every 15 seconds. */
+/** The scheduler checks every 30 seconds, and the page every 15. */
 const SLOW = { timeout: 150_000 };
 /** A prompt of several lines reaches the agent as a file. */
 const BRIEF = 'Read your full brief';

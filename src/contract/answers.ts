@@ -1,4 +1,5 @@
-// How both processes read a server's answer. One that they do not understand must not pass for "none", nor a lost one for "no".
+// How both processes read a server's answer. An answer that makes no sense must not be taken for an empty list, and a lost answer
+// must not be taken for a refusal.
 import type { ApiRequest, ApiResult } from './data.js';
 import { isRecord, listOf, recordOf } from './values.js';
 

@@ -1,4 +1,5 @@
-// A tool of the bridge is named after what it does, as in "create_task". The app derives all its knowledge from that verb.
+// A tool of the bridge is named after what it does, as in "create_task". The verb decides whether an agent with read-only access
+// gets the tool, and in which words the user is told of a call.
 
 export type VerbForms = readonly [order: string, running: string, done: string];
 

@@ -40,8 +40,8 @@ export interface App {
   /** Prints the sentence, and shows it in a box of the desktop when there is no terminal to read it in. */
   sayWhyNotStarted(message: string): Promise<void>;
   /**
-   * Set by the app: starts it once more. Called as this process exits, if the browser has died and the user has chosen to
-   * start again.
+   * Starts the app once more. The app provides this function. The platform calls it when this process exits, if the browser has
+   * crashed and the user has chosen to start again.
    */
   startAgain: () => void;
   /** The user has started the app once more, with these arguments, such as a link. The first listener also gets earlier ones. */

@@ -40,9 +40,9 @@ function trustedFolders(toolId: string, machine: Machine): string[] | null {
 }
 
 /**
- * The folder about which the tool would ask when it starts in this one; null if it would not ask, or if the app does not know. An
- * answer covers everything below its folder except repositories. The answer for a repository's main checkout covers its
- * worktrees.
+ * If the tool starts in `folder`, it may ask whether the user trusts a folder. Returns the folder that it would ask about; null
+ * if it would not ask, or if the app cannot tell. Trust in a folder covers everything in it except repositories. Trust in a
+ * repository's main checkout covers its worktrees.
  */
 export async function folderToTrust(toolId: string, folder: string, machine: Machine): Promise<string | null> {
   const trusted = trustedFolders(toolId, machine)?.map(realPath);

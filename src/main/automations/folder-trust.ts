@@ -80,7 +80,9 @@ function trustCodexFolder(file: string, folder: string): Outcome {
   try {
     parse(contents);
   } catch {
-    return 'refused'; // the folder is there in another form, or no table can follow. Codex would no longer start
+    // The file lists this folder or its projects in another form. With these lines added, Codex could not read it, and would not
+    // start.
+    return 'refused';
   }
   return writeAtomically(file, contents);
 }

@@ -50,7 +50,7 @@ export function createScheduler(options: SchedulerOptions) {
     await push('automations:fire', { run, automation: facts, cwd, prompt: runPrompt(automation, run) });
   }
 
-  /** Records a run that cannot start too, with the reason as its note. */
+  /** Starts a run, and records it. A run that cannot start is also recorded, with the reason as its note. */
   function fire(automation: Automation, cause: RunCause): AutomationRun {
     const folder = linkedFolder(automation);
     const run: AutomationRun = {

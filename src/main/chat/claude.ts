@@ -20,7 +20,7 @@ const CLAUDE_ENV = {
 const NO_MODEL = '<synthetic>';
 const SESSION_GONE = 'resume_target_not_found';
 const NO_SESSION = /^No conversation found/;
-/** What it advises a user who is not signed in. The chat does not have this command. */
+/** Claude Code gives this advice to a user who is not signed in, but the chat does not have the command. */
 const LOGIN_ADVICE = 'Please run /login';
 /** The output of "/compact". */
 const COMMAND_OUTPUT = /^<local-command-stdout>(.+)<\/local-command-stdout>$/s;

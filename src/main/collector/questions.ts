@@ -10,8 +10,9 @@ export function askUser(session: AgentSession, agent: string, time: number): voi
 }
 
 /**
- * An agent that works has got its answer. So have all agents that asked before it, since the user sees one question at a time,
- * and a subagent reports nothing while its allowed call runs. The session still waits for the user if later questions are open.
+ * Call this when an agent works: if it had asked something, the user has answered. The user sees one question at a time, so all
+ * earlier questions are answered too, even if a subagent that asked one has reported nothing since then. The session still waits
+ * for the user if later questions are open.
  */
 export function workOn(session: AgentSession, agent: string, time: number | null): void {
   const stillOpen = session.askedBy.slice(session.askedBy.indexOf(agent) + 1);

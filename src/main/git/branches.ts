@@ -8,7 +8,7 @@ export async function validBranchName(folder: string, name: string): Promise<boo
   return ok && stdout === name;
 }
 
-/** Returns the branch with the newest commit first. Fails with git's last error line. */
+/** The branch with the newest commit comes first. Fails with git's last error line. */
 async function namesUnder(root: string, prefix: string): Promise<string[]> {
   const args = ['for-each-ref', '--format=%(refname)', prefix];
   // Sorting fails if the commit of a single branch is missing, although git still knows all names.

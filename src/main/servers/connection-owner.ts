@@ -15,7 +15,7 @@ const ANSWER_LIMIT_MS = 10_000;
 const OWNER_KEY = 'connectionOwner';
 /** True from a new sign-in until the user is known, even after a restart. */
 const UNCONFIRMED_KEY = 'connectionOwnerUnconfirmed';
-/** The earlier owner of each present one, for users who have changed their email address. Their automations still have the first one. */
+/** For users whose email address has changed: maps each later one to the first, under which their automations are stored. */
 const EARLIER_KEY = 'connectionOwnerEarlier';
 
 export type ConnectionOwner = ReturnType<typeof createConnectionOwner>;

@@ -64,7 +64,10 @@ export function createDataSource(options: {
   const desktopIsV4 = (localOrigin?: string) => localOrigin === liveServer;
 
   const isConnected = () => settings.get('v4Connected') === true;
-  /** Without a session and the setting, the user has not connected v4. Some companies do not want it to be called at all then. */
+  /**
+   * Whether v4 has a session in this app. With neither a session nor the setting `v4Connected`, the user has not connected v4.
+   * Then it must not be called: some companies do not want that.
+   */
   const hasSession = async () => (await sessions.get(LIVE_SESSION_PARTITION).cookies(liveServer)).length > 0;
   /** Whether there is a connection that may belong to another user. */
   const isWaiting = async () => (isConnected() || (await hasSession())) && !(await owner.confirm());

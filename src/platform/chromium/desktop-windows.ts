@@ -2,7 +2,10 @@
 import { launch, run } from '../../system/run.js';
 import type { Desktop } from './desktop.js';
 
-/** Passes values as JSON in $o, never as script. Other than ASCII characters are escaped, as they depend on the code page. */
+/**
+ * Runs a script, which finds the values in the variable $o. They are sent as JSON, and never become part of the script.
+ * Characters outside ASCII are escaped, as PowerShell would read them by the system's code page.
+ */
 async function powershell(script: string, values: object): Promise<string[] | null> {
   const json = JSON.stringify(values).replace(/[^ -~]/g, c => `\\u${c.charCodeAt(0).toString(16).padStart(4, '0')}`);
   const set = `[Console]::OutputEncoding = [Text.Encoding]::UTF8; $o = [Console]::In.ReadToEnd() | ConvertFrom-Json; Add-Type -AssemblyName System.Windows.Forms;`;

@@ -12,7 +12,7 @@ const MY_TASKS_OFFSET_GROUP = 'all';
 
 export interface MyTaskItem {
   task: BacklogTask;
-  /** The server's number for the project. Both servers use the same numbers. */
+  /** The server's number for the project. On the other server, another project may have the same one. */
   projectId: number;
   projectUniqId: string;
   projectName: string;

@@ -19,7 +19,7 @@ export interface ProjectSummary {
 export interface ProjectDetail {
   uniqId: string;
   source: Source;
-  /** The server's number for the project. Both servers use the same numbers. */
+  /** The server's number for the project. On the other server, another project may have the same one. */
   id: number;
   short_name: string;
   /** The type of new tasks. */

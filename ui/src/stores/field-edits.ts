@@ -31,7 +31,7 @@ function requestInTurn(field: string, request: ApiRequest): Promise<unknown> {
   return answer;
 }
 
-/** `record` is the edited record with its server, such as "task qd 4". It must do no harm if the request is sent twice. */
+/** `record` names the edited record and its server, such as "task qd 4". The request may be sent twice, which must do no harm. */
 export async function sendFieldEdit(record: string, request: ApiRequest, text?: string): Promise<unknown> {
   const key = fieldEditKey(request.path, record);
   const edit: FieldEdit = { request, text, sentAt: Date.now() };

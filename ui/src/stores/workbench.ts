@@ -34,8 +34,8 @@ export interface ResumedSession extends ResumeTarget {
 const resumeKey = (uuid: string, fork: boolean) => `resume:${uuid}${fork ? ':fork' : ''}`;
 
 /**
- * Finds the terminal in which the details pane already runs this session, or a fork of it. To the lists, such a session is one
- * that runs elsewhere, so without this check it would be forked again.
+ * Finds the terminal in which the details pane already runs this session, or a fork of it. The lists of sessions do not say where
+ * a session runs, and ask for a fork of each running one. Without this check, the pane would fork its own session.
  */
 function resumed(target: ResumeTarget): ResumedSession {
   const { uuid, pid } = target;

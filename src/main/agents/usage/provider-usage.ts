@@ -20,7 +20,7 @@ export function createProviderUsage({ detectTools, listAccounts, env, home: give
   const claudeUsage = createClaudeUsage({ env, home, now });
   const shown = (folder: string) => (isInside(folder, home) ? `~${folder.slice(home.length)}` : folder);
 
-  /** Returns the tool's default folder first. */
+  /** The tool's default folder comes first. */
   function foldersOf(kind: AgentAccount['kind']): string[] {
     const standard = join(home, `.${kind}`);
     const saved = listAccounts().filter(account => account.kind === kind);

@@ -63,7 +63,8 @@ function applyMeta(session: AgentSession, meta: JsonRecord): void {
     provider: textOf(meta['model_provider']) || 'openai',
   });
   if (!isOwn(session, meta['id'])) return;
-  // A thread begins with its program, but its file only with the first message. Several may be waiting for it in one folder.
+  // The thread begins when Codex starts, although its file is only written with the first message. If several agents in one
+  // folder wait for their first message, the times of their starts tell them apart.
   touch(session, timeOf(meta['timestamp']));
   const parent = textOf(meta['parent_thread_id']);
   if (parent) learn(session, { parentUuid: sessionUuid(CLI, parent) });

@@ -14,7 +14,7 @@ import { sidebarRow } from './SidebarRow.js';
 
 const v4Badge = <Badge>v4</Badge>;
 
-/** Both servers use the same numbers for projects. */
+/** Each server has its own ids, so the same id may stand for two projects. */
 const keyOf = ({ source, uniqId }: ProjectSummary) => `${source} ${uniqId}`;
 
 const ProjectItem = ({ project }: { project: ProjectSummary }) => (

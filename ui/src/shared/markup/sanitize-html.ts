@@ -66,7 +66,10 @@ const ALLOWED_ATTRIBUTES: Record<string, string[]> = {
   th: ['colspan', 'rowspan'],
   ol: ['start'],
 };
-/** Without them cells would stand under the wrong headings, and steps that go on below a block would begin at 1 again. */
+/**
+ * Without the first two, a table's cells would stand under the wrong headings. Without `start`, a numbered list that continues
+ * below another block would begin at 1 again.
+ */
 const NUMBERS = ['colspan', 'rowspan', 'start'];
 
 function cleanAttribute(tag: string, name: string, value: string): string | null {
