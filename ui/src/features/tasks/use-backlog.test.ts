@@ -2,17 +2,29 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import { createElement, type ReactNode } from 'react';
+import { createElement, useMemo, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { FEATURE } from '../../../../dev/server/data/projects.js';
+import type { Task } from '../../../../dev/server/data/tasks.js';
+import { openTab } from '../../../../dev/stories/open-tab.js';
+import { tellStories, type Always, type Choose } from '../../../../dev/stories/tell-stories.js';
 import { useAnswerInSight } from '../../api/answer.js';
+import { anyOf } from '../../api/known-changes.js';
 import { InSight } from '../../api/poll.js';
+import type { ProjectDetail } from '../../api/projects.js';
 import { forgetReads } from '../../api/request.js';
+import { taskEdits, type TaskChange } from '../../api/task-edits.js';
 import { notifyTaskUpdated } from '../../api/tasks.js';
-import { markOpenEditor, markUserBusy, markUserDone } from '../../api/user-busy.js';
+import { isTableBusy, markOpenEditor, markUserBusy, markUserDone, saveKeepingRows } from '../../api/user-busy.js';
+import { saveTaskEdit } from '../../shared/tasks/save-task-edit.js';
 import { DEFAULT_FILTERS } from './backlog-query.js';
+import { taskGroups } from './task-groups.js';
 import { useBacklog, type BacklogChoice } from './use-backlog.js';
+import { useTaskSelection } from './use-task-selection.js';
+
+const alpha: ProjectDetail = { uniqId: 'p-alpha', source: 'qd', id: 11, short_name: 'ALP', task_type: 2 };
 
 interface Call {
   path: string;
@@ -310,4 +322,126 @@ test('earlier answers are freed from memory', async () => {
   await new Promise(setImmediate); // what was used in this turn of the event loop is not collected
   collectGarbage();
   expect(first.deref()).toBeUndefined();
+});
+
+test('stories of a task list in which several people and agents change tasks', async () => {
+  await tellStories(servers => {
+    const { world, grow } = servers.qd;
+    grow('tasks', 100);
+    const request = vi.spyOn(window.qv, 'api');
+    /** Whether each request for the list has been answered. Those for further rows are left out. */
+    const listRequests = () =>
+      request.mock.calls.flatMap(([{ query }], at) =>
+        query && !JSON.stringify(query).includes('offsets') ? [request.mock.settledResults[at]!.type !== 'incomplete'] : [],
+      );
+    /** The titles that the user has entered, until somebody else changes them. */
+    const entered = new Map<number, string>();
+    /** The groups that the user has ticked while the list was being loaded. */
+    const awaited = new Set<string>();
+    let clicks = 0;
+    /** How many changes the app knows of. */
+    let known = 0;
+    /** When the app last heard of a change, or the user was last busy or away. */
+    let eventAt = Date.now();
+
+    const tab = openTab(() => {
+      const backlog = useBacklog({ ...choice, groupBy: 'status' });
+      const { data, loading, awaitNewest } = backlog;
+      const groups = useMemo(() => (data ? taskGroups('status', data) : []), [data]);
+      const selection = useTaskSelection(alpha, loading ? null : groups, awaitNewest);
+      const beside = useAnswerInSight(async () => known, [], { isAbout: anyOf('task', 'qd') });
+      return { ...backlog, ...selection, groups, beside };
+    });
+
+    function tickGroup(choose: Choose): string | undefined {
+      const { groups, actions } = tab.list();
+      const group = choose(groups);
+      if (!group) return;
+      clicks++;
+      awaited.add(group.key);
+      actions.onSelectGroup(group, true);
+      return `The user ticks the group "${group.label}".`;
+    }
+    function loadMore(choose: Choose): string | undefined {
+      const { groups, loadingMore, loadMore } = tab.list();
+      const group = choose(groups.filter(({ key, hasMore }) => hasMore && !loadingMore[key]));
+      if (!group) return;
+      void loadMore(group.key);
+      return `The user loads more of "${group.label}".`;
+    }
+    function correct(choose: Choose): string | undefined {
+      const { groups, editTask } = tab.list();
+      const [task, seconds] = [choose(groups.flatMap(({ tasks }) => tasks)), choose([0.5, 25])!];
+      if (!task) return;
+      const { id } = task;
+      const title = `${task.title}, corrected`;
+      entered.delete(id);
+      const closeCell = markOpenEditor();
+      const showSaved = (change: TaskChange) => {
+        editTask(id, change);
+        if (world.tasks.get(id)!.title === title) entered.set(id, title);
+      };
+      const save = () => saveTaskEdit(id, 'qd', taskEdits.title(title), showSaved);
+      async function enter(): Promise<void> {
+        await saveKeepingRows(save).catch(() => {});
+        closeCell();
+        eventAt = Date.now();
+      }
+      setTimeout(enter, seconds * 1000);
+      return `The user opens the title of task ${id} and enters another one after ${seconds} s.`;
+    }
+    function changeElsewhere(choose: Choose): string {
+      const [task, status, who] = [choose([...world.tasks])!, choose([...world.statuses])!, choose(['An agent', 'A colleague'])];
+      entered.delete(task.id);
+      Object.assign(task, { title: `${task.title}, changed`, custom_status_id: status.id });
+      if (who === 'An agent') {
+        known++;
+        eventAt = Date.now();
+        notifyTaskUpdated(task.id, 'qd');
+      }
+      return `${who} changes task ${task.id} and moves it to "${status.name}".`;
+    }
+
+    function look() {
+      const { groups, selected, loading, beside } = tab.list();
+      if (!tab.isShown()) eventAt = Date.now();
+      const isTicked =
+        loading || groups.every(({ key, tasks }) => !awaited.has(key) || tasks.every(({ id }) => selected.has(id)));
+      if (!loading) awaited.clear();
+      return { groups, clicks, isTicked, listRequests: listRequests(), beside: beside.value, isBusy: isTableBusy() };
+    }
+    const always: Always<ReturnType<typeof look>> = {
+      'ticking a group does not ask again for a list that is under way': (now, before) =>
+        now.clicks === before.clicks ||
+        before.listRequests.at(-1) !== false ||
+        now.listRequests.length === before.listRequests.length,
+      'a ticked group has its ticks once the list is there': ({ isTicked }) => isTicked,
+      'an open cell holds back no other list': ({ beside }) => beside === known || Date.now() - eventAt < 10_000,
+      'rows that "Load more" has brought do not vanish': (now, before) =>
+        before.groups.every(({ tasks }, at) => tasks.length - now.groups[at]!.tasks.length < choice.pageSize),
+      'a corrected title stays': ({ groups }) =>
+        groups.every(({ tasks }) => tasks.every(({ id, title }) => [undefined, title].includes(entered.get(id)))),
+      'no row moves under the hand': (now, before) =>
+        !now.isBusy ||
+        !before.isBusy ||
+        before.groups.every(({ tasks }, at) => tasks.every(({ id }, place) => now.groups[at]!.tasks[place]!.id === id)),
+    };
+    const textOf = ({ id, title }: { id: number; title: string }) => `${id} ${title}`;
+    return {
+      tab,
+      byUser: [tickGroup, tickGroup, loadMore, correct],
+      byOthers: [changeElsewhere],
+      look,
+      always,
+      atTheEnd: {
+        'each group is as on the server': () =>
+          [...world.statuses].every(({ id }, at) => {
+            const { tasks } = tab.list().groups[at]!;
+            const isInGroup = (task: Task) => task.custom_status_id === id && task.type_id !== FEATURE;
+            const first = world.tasks.where(isInGroup).slice(0, Math.max(tasks.length, choice.pageSize));
+            return tasks.map(textOf).join() === first.map(textOf).join();
+          }),
+      },
+    };
+  });
 });
