@@ -63,18 +63,26 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     patchNewest.current = patch;
   }, [patch]);
 
-  async function move(task: BacklogTask, status: TaskStatus) {
+  async function moveAfter(earlier: Promise<unknown>, task: BacklogTask, status: TaskStatus) {
     const place = (status?: TaskStatus) => patchNewest.current(now => ({ ...now, page: placeTask(now.page, task, status) }));
     const move = { task, status };
     setMoves(now => [...now, move]);
     try {
       const edit = taskEdits.status(String(status.id), [status]);
       await saveKeepingRows(() => saveTaskEdit(task.id, task.source, edit, () => place(status)));
+      await earlier; // otherwise, the cards that were dropped before this one would jump above it
     } catch (e) {
-      place();
       toast.error(`Could not move #${task.case_no}: ${sentenceOf(e)}`);
     }
+    place();
     setMoves(now => now.filter(other => other !== move));
+  }
+  const movesSoFar = useRef<Promise<unknown>>(Promise.resolve());
+  function move(task: BacklogTask, status: TaskStatus): Promise<void> {
+    const earlier = movesSoFar.current;
+    const moved = moveAfter(earlier, task, status);
+    movesSoFar.current = Promise.all([earlier, moved]);
+    return moved;
   }
 
   const page = useMemo(
