@@ -29,4 +29,13 @@ test('no row moves under the pointer while working agents add new ones, and "Mar
   act(() => void vi.advanceTimersByTime(1000));
   expect(titles()).toEqual(['One', 'Three', 'Two']);
   expect(useInbox.getState().items.map(({ read }) => read)).toEqual([false, false, true]);
+
+  arrive('Two', 5);
+  const moves = Array.from({ length: 20 }, (_, i) => {
+    fireEvent.pointerMove(screen.getByText('One'));
+    if (i === 0) arrive('Three', 6);
+    act(() => void vi.advanceTimersByTime(600));
+    return titles()[0];
+  });
+  expect(new Set(moves), 'some pointers never rest').toEqual(new Set(['Two', 'Three']));
 });

@@ -9,6 +9,7 @@ import { RowsPlaceholder } from '../../kit/placeholders.js';
 import { ScrollArea } from '../../kit/scroll-area.js';
 import { SearchField, searchInRow } from '../../kit/search-field.js';
 import { Select } from '../../kit/select.js';
+import { useSteady } from '../../kit/use-steady.js';
 import { ViewState } from '../../kit/view-state.js';
 import { StatusLine, View, ViewHeader } from '../../kit/view.js';
 import { refreshMyTasks } from '../../stores/my-tasks.js';
@@ -24,9 +25,13 @@ const wordsOf = ({ task, projectName, sprint }: MyTaskItem) =>
 
 /** The user's open tasks in all projects on both servers. */
 export function MyWorkView() {
-  const tasks = useMyTasks();
-  const { items, loading, answered, total, failed, isRead } = tasks;
-  const nothingLoaded = items.length === 0 && (!isRead || failed.length > 0);
+  const latest = useMyTasks();
+  const { loading } = latest;
+  const nothingLoaded = latest.items.length === 0 && (!latest.isRead || latest.failed.length > 0);
+  // Each project that answers would move other tasks under the next click.
+  const steady = useSteady(nothingLoaded ? undefined : latest);
+  const tasks = steady.value ?? latest;
+  const { items, answered, total } = tasks;
   const [groupBy, setGroupBy] = useStoredChoice('qv.mywork.groupBy', MY_WORK_GROUP_BY_OPTIONS, 'due');
   const [typed, setTyped] = useState('');
   const today = useToday();
@@ -57,7 +62,7 @@ export function MyWorkView() {
         />
         <SearchField label="Search my tasks" className={searchInRow} value={typed} onChange={setTyped} />
       </ViewHeader>
-      {loading && total > 0 && (
+      {tasks.loading && total > 0 && (
         <StatusLine role="status" className="flex-none border-b px-3 py-1.5">
           Loading {answered} of {total} projects...
         </StatusLine>
@@ -71,7 +76,7 @@ export function MyWorkView() {
         empty={items.length === 0 && <EmptyState icon={<CircleCheck />} title="Nothing assigned to you right now." />}
       >
         <LoadReport {...tasks} />
-        <ScrollArea className="flex-1" onClickCapture={onListClickCapture}>
+        <ScrollArea className="flex-1" onClickCapture={onListClickCapture} onPointerMove={steady.onPointerMove}>
           <MyWorkColumns />
           {groups.map(entry => (
             <MyWorkGroupTable

@@ -14,7 +14,7 @@ import { readStored } from '../../../stores/stored-values.js';
 
 const item = { id: 4, uniq_id: 'task-4', key: 'ALP-4', title: 'Fix login', project_name: 'Alpha', project_uniq_id: 'p-alpha' };
 const own = { uuid: 'own', user_id: 7, status: 'working' };
-const others = [
+const others: { uuid: string; user_id: unknown; status: string; purpose: string; last_event_at?: string }[] = [
   { uuid: 'review', user_id: '8', status: 'working', purpose: 'review' },
   { uuid: 'failed', user_id: 99, status: 'error', purpose: 'qa' },
 ];
@@ -106,6 +106,26 @@ test('the cards keep their places while the pointer moves over them', async () =
   expect(shown()).toEqual(['second', 'first']);
 });
 
+test('so do the cards of the team, which show at once when the user turns to them', async () => {
+  const shown = () =>
+    screen.getAllByRole('button', { name: /Fix login/ }).map(card => /Bo Ray|Someone/.exec(card.textContent)?.[0]);
+  const [review, failed] = others;
+  onTestFinished(() => void others.splice(0, 2, review!, failed!));
+  others.splice(0, 2, { ...review!, purpose: 'qa', last_event_at: '2' }, { ...failed!, status: 'working', last_event_at: '1' });
+  await open();
+  fireEvent.pointerMove(lane('In review'));
+  fireEvent.click(screen.getByRole('radio', { name: 'Team' }));
+  await pass(0);
+  expect(shown()).toEqual(['Bo Ray', 'Someone']);
+  await pass(29_500);
+  fireEvent.pointerMove(lane('In review'));
+  others[1]!.last_event_at = '3';
+  await pass(900);
+  expect(shown()).toEqual(['Bo Ray', 'Someone']);
+  await pass(100);
+  expect(shown()).toEqual(['Someone', 'Bo Ray']);
+});
+
 test('the same goes for the rows of the Tasks mode', async () => {
   const rows = () => [...document.querySelectorAll<HTMLElement>('[data-session]')];
   const shown = () => rows().map(row => row.dataset['session']);
@@ -129,6 +149,7 @@ test('a link that the server has saved only in part is reported as such, and app
     fireEvent.change(within(screen.getByRole('dialog')).getByRole('textbox'), { target: { value } });
     await pass(value === 'lo' ? 200 : 300);
   }
+  await pass(2500); // the pointer has moved in the tests above
   fireEvent.click(screen.getByRole('button', { name: /Fix login/ }));
   await pass(0);
   await pass(15_000);

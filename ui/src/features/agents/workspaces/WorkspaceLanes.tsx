@@ -33,7 +33,7 @@ interface WorkspaceLanesProps {
 }
 
 /** The pinned strip, the lanes, and the moving of cards between them. */
-export function WorkspaceLanes({ cards: latestCards, team, note }: WorkspaceLanesProps) {
+export function WorkspaceLanes({ cards: latestCards, team: latestTeam, note }: WorkspaceLanesProps) {
   const board = useArrangement();
   const sensors = useCardSensors(DRAG_DISTANCE_PX);
   const keepFocus = useCardFocus();
@@ -41,12 +41,18 @@ export function WorkspaceLanes({ cards: latestCards, team, note }: WorkspaceLane
   const [drag, setDrag] = useState<{ id: Active['id']; cards: typeof latestCards } | null>(null);
   const steady = useSteady(latestCards);
   const cards = drag?.cards ?? steady.value;
+  const steadyTeam = useSteady(latestTeam.length > 0 ? latestTeam : undefined);
+  const team = steadyTeam.value ?? latestTeam;
   const cardOf = ({ id }: Pick<Active, 'id'>) => cards.find(({ workspace }) => workspace.key === id);
   const inHand = drag && cardOf(drag);
 
   function drop({ active, over }: DragEndEvent): void {
     setDrag(null);
     if (over) useArrangement.setState(afterDrop(board, String(active.id), over.id as DropTarget));
+  }
+  function keepPlaces(): void {
+    steady.onPointerMove();
+    steadyTeam.onPointerMove();
   }
   function nameOf(active: Active): string {
     const card = cardOf(active);
@@ -65,7 +71,7 @@ export function WorkspaceLanes({ cards: latestCards, team, note }: WorkspaceLane
         onDragCancel={() => setDrag(null)}
         onDragEnd={drop}
       >
-        <div {...keepFocus} onPointerMove={steady.onPointerMove} className="flex min-h-0 flex-1 flex-col">
+        <div {...keepFocus} onPointerMove={keepPlaces} className="flex min-h-0 flex-1 flex-col">
           <PinnedStrip
             pinned={placed.get('pinned')?.map(({ workspace }) => workspace) ?? []}
             onUnpin={key => useArrangement.setState(unpinned(board, key))}
