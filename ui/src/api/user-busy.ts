@@ -93,6 +93,13 @@ export async function whenUserIsDone(isBusy = isUserBusy): Promise<void> {
   });
 }
 
+/** Wait for this before showing what would move something that the user may be about to click. Some pointers never rest. */
+export async function whenPointerRests(): Promise<void> {
+  const arrivedAt = performance.now();
+  while (performance.now() - movedAt < AIM_MS && performance.now() - arrivedAt < LOOK_MS)
+    await new Promise(resolve => setTimeout(resolve, CHECK_MS));
+}
+
 /** The value as it was when the user was last not busy. The first value is used at once, as the user may be busy in another list. */
 export function useSettled<T>(value: T, isBusy = isUserBusy): T {
   const isHeld = useUser(() => isBusy());

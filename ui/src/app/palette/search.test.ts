@@ -49,3 +49,31 @@ test('tasks are searched once the user stops typing, and only the last answer co
   await searches[2]!.answer(null);
   expect(result.current).toEqual({ hits: [], error: 'Gone.', searching: false });
 });
+
+test('found tasks push no entry away from the pointer, unless it never rests', async () => {
+  const { result, rerender } = renderHook(({ query }) => useTaskSearch(alpha, query), { initialProps: { query: 'login' } });
+  const move = () => window.dispatchEvent(new Event('pointermove'));
+  const found = () => result.current.hits.length;
+  await pass(250);
+  move();
+  await searches[0]!.answer([{ id: 1, title: 'Login' }]);
+  await pass(600);
+  expect(found()).toBe(0);
+  await pass(200);
+  expect(found()).toBe(1);
+
+  rerender({ query: 'log' });
+  await pass(250);
+  move();
+  await searches[1]!.answer([
+    { id: 1, title: 'Login' },
+    { id: 2, title: 'Log out' },
+  ]);
+  const seen: number[] = [];
+  for (let i = 0; i < 6; i++) {
+    move();
+    await pass(500);
+    seen.push(found());
+  }
+  expect(seen).toEqual([1, 1, 1, 1, 2, 2]);
+});

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { sentenceOf } from '../../api/sentence.js';
+import { whenPointerRests } from '../../api/user-busy.js';
 
 interface Found<Hit> {
   /** Null before the first answer, and while the search is empty. */
@@ -25,7 +26,10 @@ export function useSearch<Hit>(
   useEffect(() => {
     const isNewest = begin();
     if (!search) return;
-    const show = (found: Found<Hit>) => isNewest() && setLast({ search, ...found });
+    async function show(found: Found<Hit>): Promise<void> {
+      await whenPointerRests(); // hits may push down an entry that the user is about to click
+      if (isNewest()) setLast({ search, ...found });
+    }
     const timer = setTimeout(() => {
       find().then(
         hits => show({ hits }),

@@ -6,6 +6,7 @@ import { anyOf } from '../../../api/known-changes.js';
 import { isNotConnected } from '../../../api/request.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { Source } from '../../../api/source.js';
+import { whenPointerRests } from '../../../api/user-busy.js';
 import type { WikiMyWork, WikiNode } from '../../../api/wiki-records.js';
 import { wikiExplorerRoots, wikiFavouritesAndRecent, wikiMyWork } from '../../../api/wiki.js';
 
@@ -92,7 +93,13 @@ export type OwnAction = WikiMyWork['actions'][number];
 
 function useServerWiki(source: Source): Answer<ServerWiki> {
   const known = useRef<ServerWiki>(undefined);
-  const ask = async () => (known.current = await loadServerWiki(source, known.current));
+  async function ask(): Promise<ServerWiki> {
+    const isFirst = known.current === undefined;
+    known.current = await loadServerWiki(source, known.current);
+    // The page from which the user comes back is now the first of the recent ones, and moves the one to click next.
+    if (!isFirst) await whenPointerRests();
+    return known.current;
+  }
   return useAnswerInSight(ask, [source], { isAbout: anyOf('wiki', source) });
 }
 
