@@ -1,7 +1,7 @@
 // Ticking off one item after the other, as people do: they aim at the next one while the last is still being saved.
 import type { Locator } from 'playwright-core';
 import { beforeEach, expect, test } from 'vitest';
-import { button, desktop, page, startAnew } from './signed-in.js';
+import { button, desktop, openTabs, page, startAnew } from './signed-in.js';
 
 /** The time between two clicks. If a target moves in this time, the click misses it. */
 const PACE_MS = 1000;
@@ -13,6 +13,16 @@ const NAMES = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'];
 async function clickAsAimed(target: Locator, pace = PACE_MS): Promise<void> {
   const { x, y, width, height } = (await target.boundingBox())!;
   await page.waitForTimeout(pace);
+  await page.mouse.click(x + width / 2, y + height / 2);
+}
+
+/** The same with the pointer on its way all the time, as a hand moves it. */
+async function moveAndClick(target: Locator): Promise<void> {
+  const { x, y, width, height } = (await target.boundingBox())!;
+  for (let away = 20; away > 0; away--) {
+    await page.mouse.move(x + width / 2 + away, y + height / 2);
+    await page.waitForTimeout(PACE_MS / 20);
+  }
   await page.mouse.click(x + width / 2, y + height / 2);
 }
 
@@ -56,6 +66,20 @@ async function openChecklist() {
   await startWith({ id: 'tab', kind: 'task', title: 'Task', params: { taskId: 4 } });
 }
 
+async function openLinkedPages() {
+  const { wiki } = desktop.world;
+  wiki.links.removeWhere(() => true);
+  // At the end of a scrolled screen, a removed row would not move those below it.
+  for (const title of [...NAMES, ...Array<string>(20).fill('Another')]) {
+    const { id } = wiki.pages.add({ ...wiki.pages.need(1), title });
+    wiki.links.add({ document_id: id, target_type: 'task', target_id: 4 });
+  }
+  await startWith({ id: 'tab', kind: 'task', title: 'Task', params: { taskId: 4 } });
+  await page.getByText('1 open / 1').waitFor(); // the defects above the pages have loaded
+}
+
+const linkedPages = () =>
+  [...desktop.world.wiki.links].slice(0, 3).map(link => desktop.world.wiki.pages.need(link.document_id).title);
 const doneTodos = () => [...desktop.world.todos].flatMap(({ label, is_completed }) => (is_completed ? [label] : []));
 const closed = () => [...desktop.world.tasks].flatMap(({ id, custom_status_id }) => (custom_status_id === 3 ? [id] : []));
 const doneActions = () => [...desktop.world.wiki.actions].flatMap(({ text, is_done }) => (is_done ? [text] : []));
@@ -77,11 +101,12 @@ test.each([
 
 test.each([
   ['a wiki page', openPage, 'Remove action item', () => [...desktop.world.wiki.actions].map(({ text }) => text)],
+  ["a task's wiki pages", openLinkedPages, 'Unlink page', linkedPages],
   ["a task's checklist", openChecklist, /^Delete/, () => [...desktop.world.checklistItems].slice(3).map(({ label }) => label)],
 ])('%s: each click removes its target', { retry: 2 }, async (_, open, name, left) => {
   await open();
   const item = (text: string) => page.getByRole('listitem').filter({ hasText: text });
-  await item('Six').waitFor();
+  await item('Six').scrollIntoViewIfNeeded();
   for (const text of ['One', 'Two', 'Three']) await clickAsAimed(item(text).getByRole('button', { name }));
   await expect.poll(left).toEqual(['Four', 'Five', 'Six']);
   await item('Three').waitFor({ state: 'detached' });
@@ -128,4 +153,35 @@ test('the list: tasks that are closed in the pane beside it stay until the user 
   }
   await expect.poll(closed).toEqual([1, 3, 4, 8]);
   await listed('Fix login').waitFor({ state: 'detached' });
+});
+
+test('My Work: a click shows its task while the projects are still answering', { retry: 2 }, async () => {
+  const task = page.getByRole('row').filter({ hasText: 'Fix login' });
+  await startAnew();
+  await button('My Work').click();
+  await task.waitFor();
+  for (const id of [1, 3, 8]) Object.assign(desktop.world.tasks.need(id), { assign_to: 7, due_date: '2020-01-01' });
+  desktop.delay({ path: '/scrum/api/backlog' }, PACE_MS / 2);
+  await button('Refresh').click();
+  await moveAndClick(task);
+  await page.getByRole('row', { selected: true }).filter({ hasText: 'Fix login' }).waitFor({ timeout: 5000 });
+  await page.getByRole('row').filter({ hasText: 'Customer accounts' }).waitFor();
+});
+
+test('the wiki: who comes back from a page opens the next one that was viewed', { retry: 2 }, async () => {
+  const { pages, visits } = desktop.world.wiki;
+  visits.set(
+    7,
+    NAMES.map(title => `page:${pages.add({ ...pages.need(1), title }).id}`),
+  );
+  const wiki = { id: 'tab', kind: 'wiki', title: 'Wiki', params: {} };
+  const recent = page.getByRole('region', { name: 'Recently viewed' }).getByRole('button');
+  await startWith(wiki);
+  await recent.getByText('Three').click();
+  await button('Add to favourites').click();
+  await button('Remove from favourites').waitFor();
+  desktop.delay({ path: '/wiki/docs/api/**' }, PACE_MS / 2);
+  await page.getByRole('tab', { name: 'Wiki' }).click();
+  await moveAndClick(recent.getByText('Two'));
+  await expect.poll(openTabs).toEqual(['Wiki', 'Three', 'Two']);
 });

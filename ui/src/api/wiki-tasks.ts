@@ -3,6 +3,7 @@ import { listOf, numberOf, recordOf } from '#contract/values.js';
 import { flagOf } from './readers.js';
 import type { Source } from './source.js';
 import type { TaskDetail } from './task-detail.js';
+import { saveKeepingRows } from './user-busy.js';
 import { readLinkedPage, readPageHit, readSpace, type LinkedPage, type PageHit, type WikiSpace } from './wiki-records.js';
 import { wikiGet, wikiPost, wikiRows } from './wiki-request.js';
 
@@ -20,7 +21,7 @@ export const linkWikiPage = (pageId: number, taskId: number, source: Source) =>
   wikiPost('link-task', source, { document_id: pageId, task_id: taskId });
 
 export const unlinkWikiPage = (pageId: number, taskId: number, source: Source) =>
-  wikiPost('unlink', source, { document_id: pageId, target_type: 'task', target_id: taskId });
+  saveKeepingRows(() => wikiPost('unlink', source, { document_id: pageId, target_type: 'task', target_id: taskId }));
 
 export interface SpaceChoices {
   /** The spaces of the task's project, which are listed first. */

@@ -4,9 +4,11 @@ import { taskKeyOf } from '#contract/task.js';
 import { useAnswerInSight } from '../../../api/answer.js';
 import { anyOf } from '../../../api/known-changes.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
+import { useSettled } from '../../../api/user-busy.js';
 import type { LinkedPage } from '../../../api/wiki-records.js';
 import { fetchTaskWikiPages, unlinkWikiPage } from '../../../api/wiki-tasks.js';
 import { Button } from '../../../kit/button.js';
+import { cx } from '../../../kit/cx.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { InlineError } from '../../../kit/inline-error.js';
 import { SectionCard } from '../../../kit/section-card.js';
@@ -30,7 +32,14 @@ interface TaskWikiSectionProps {
   compact?: boolean;
 }
 
-function PageRow({ page, task, compact, onUnlinked }: TaskWikiSectionProps & { page: LinkedPage; onUnlinked: () => void }) {
+interface PageRowProps extends TaskWikiSectionProps {
+  page: LinkedPage;
+  /** The page is no longer linked. */
+  isGone: boolean;
+  onUnlinked: () => void;
+}
+
+function PageRow({ page, task, compact, isGone, onUnlinked }: PageRowProps) {
   const { id, title, space } = page;
   const { source } = task;
   const [unlinking, setUnlinking] = useState(false);
@@ -40,7 +49,7 @@ function PageRow({ page, task, compact, onUnlinked }: TaskWikiSectionProps & { p
     setUnlinking(false);
   }
   return (
-    <li className="flex h-8 items-center gap-1 rounded-md pr-0.5 pl-1 hover:bg-hover">
+    <li className={cx('flex h-8 items-center gap-1 rounded-md pr-0.5 pl-1 hover:bg-hover', isGone && 'invisible')}>
       <Tooltip label="Preview in the app">
         <button
           type="button"
@@ -77,11 +86,18 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
     error,
     loading,
     reload,
+    patch,
   } = useAnswerInSight(() => fetchTaskWikiPages(task.id, source), [task.id, source], {
     every: TASK_WIKI_POLL_MS,
     isAbout: anyOf('wiki', source),
     keptAs: 'wiki pages of a task',
   });
+  // An unlinked page leaves a gap until the user is done. Otherwise the next click would unlink another one.
+  const rows = useSettled(pages);
+  function showUnlinked(id: number): void {
+    patch(linked => linked.filter(page => page.id !== id));
+    reload();
+  }
   const [linking, setLinking] = useState(false);
   const [creating, setCreating] = useState(false);
   const [draft, setDraft] = useDraft<WikiPageDraft>(`new page task ${source} ${task.id}`, { title: '' });
@@ -113,8 +129,15 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
       )}
       {pages && pages.length > 0 && (
         <ul className="-mx-1">
-          {pages.map(page => (
-            <PageRow key={page.id} page={page} task={task} compact={compact} onUnlinked={reload} />
+          {rows?.map(page => (
+            <PageRow
+              key={page.id}
+              page={page}
+              task={task}
+              compact={compact}
+              isGone={!pages.some(({ id }) => id === page.id)}
+              onUnlinked={() => showUnlinked(page.id)}
+            />
           ))}
         </ul>
       )}
