@@ -51,29 +51,33 @@ test('tasks are searched once the user stops typing, and only the last answer co
 });
 
 test('found tasks push no entry away from the pointer, unless it never rests', async () => {
-  const { result, rerender } = renderHook(({ query }) => useTaskSearch(alpha, query), { initialProps: { query: 'login' } });
+  const { result, rerender } = renderHook(({ query }) => useTaskSearch(alpha, query), { initialProps: { query: 'log' } });
   const move = () => window.dispatchEvent(new Event('pointermove'));
   const found = () => result.current.hits.length;
+  const answer = (tasks: number) => searches.pop()!.answer(Array.from({ length: tasks }, (_, id) => ({ id, title: 'Login' })));
   await pass(250);
   move();
-  await searches[0]!.answer([{ id: 1, title: 'Login' }]);
-  await pass(600);
-  expect(found()).toBe(0);
-  await pass(200);
-  expect(found()).toBe(1);
+  await answer(1);
+  expect(found(), 'nothing was typed, so there is no entry yet').toBe(1);
 
-  rerender({ query: 'log' });
+  rerender({ query: 'logi' });
   await pass(250);
   move();
-  await searches[1]!.answer([
-    { id: 1, title: 'Login' },
-    { id: 2, title: 'Log out' },
-  ]);
+  await answer(2);
+  await pass(600);
+  expect(found()).toBe(1);
+  await pass(200);
+  expect(found()).toBe(2);
+
+  rerender({ query: 'login' });
+  await pass(250);
+  move();
+  await answer(3);
   const seen: number[] = [];
   for (let i = 0; i < 6; i++) {
     move();
     await pass(500);
     seen.push(found());
   }
-  expect(seen).toEqual([1, 1, 1, 1, 2, 2]);
+  expect(seen).toEqual([2, 2, 2, 2, 3, 3]);
 });

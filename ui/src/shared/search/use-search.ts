@@ -22,12 +22,14 @@ export function useSearch<Hit>(
 ) {
   const [last, setLast] = useState<Found<Hit> & { search: string }>({ search: '', hits: null });
   if (!search && last.search) setLast({ search: '', hits: null });
+  const [atFirst] = useState(search);
   const { begin } = useNewest();
   useEffect(() => {
     const isNewest = begin();
     if (!search) return;
     async function show(found: Found<Hit>): Promise<void> {
-      await whenPointerRests(); // hits may push down an entry that the user is about to click
+      // Hits may push down an entry that the user is about to click. A list that is filled before any typing has none yet.
+      if (search !== atFirst) await whenPointerRests();
       if (isNewest()) setLast({ search, ...found });
     }
     const timer = setTimeout(() => {
