@@ -161,7 +161,7 @@ test('without such programs, the app asks in its own windows', async () => {
   app = await TestPlatform.start({ args: ['--ui=ui/out'] });
   await program(join(app.folder, 'bin/zenity'), 'exit 127');
   await mkdir(join(app.folder, 'files/inner'), { recursive: true });
-  await writeFile(join(app.folder, 'files/one.txt'), '');
+  for (const name of ['one.txt', '.hidden']) await writeFile(join(app.folder, 'files', name), '');
   let page!: Page;
   const dialog = async () => {
     await app.forgetPages(); // or the last one might be found again
@@ -199,13 +199,21 @@ test('without such programs, the app asks in its own windows', async () => {
   const saved = app.run(p => p.dialogs.saveFile({ name: 'report.txt' }));
   await dialog();
   await page.getByRole('option', { name: 'files/' }).waitFor(); // the first listing fills the field
-  await page.getByLabel('Folder', { exact: true }).fill(join(app.folder, 'files'));
-  await page.keyboard.press('Enter');
+  const name = page.getByLabel('File name');
   const replace = page.getByRole('button', { name: 'Replace' });
   const isReady = () => replace.evaluate(button => button === document.activeElement);
+  await name.fill('files/.hidden'); // a path is opened first, as the file may exist
+  await name.press('Enter');
+  await replace.waitFor();
+  expect(await page.getByRole('option').allTextContents()).toEqual(['inner/', 'one.txt']);
+  await page.getByLabel('Folder', { exact: true }).fill(app.folder);
+  await page.keyboard.press('Enter');
+  await page.getByRole('option', { name: 'files/' }).waitFor();
+  await page.getByLabel('Folder', { exact: true }).fill(join(app.folder, 'files'));
+  await page.getByRole('button', { name: 'Save' }).click();
   await page.getByRole('option', { name: 'one.txt' }).dblclick(); // this replaces no file yet, and neither does Enter
   expect(await isReady()).toBe(true);
-  await page.getByLabel('File name').press('Enter');
+  await name.press('Enter');
   expect(await isReady()).toBe(true);
   await clickAway(replace);
   expect(await saved).toBe(join(app.folder, 'files/one.txt'));

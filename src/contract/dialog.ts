@@ -24,8 +24,8 @@ export interface FolderListing {
 
 /** `window.qvDialog` of the page. */
 export interface QvDialog {
-  /** Fails with a sentence for a folder that cannot be read. */
-  list(folder: string, showHidden: boolean): Promise<FolderListing>;
+  /** With hidden files. Fails with a sentence for a folder that cannot be read. */
+  list(folder: string): Promise<FolderListing>;
   /** `id` is in the page's address. Closes the window. */
   answer(id: string, answer: DialogAnswer): Promise<void>;
 }

@@ -50,7 +50,7 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
 
   const go = async (to: string) => {
     try {
-      const listing = await window.qvDialog.list(to, q.showHidden);
+      const listing = await window.qvDialog.list(to);
       ({ path, parent } = listing);
       folder.value = path;
       entries.replaceChildren(
@@ -59,6 +59,7 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
           .map(e => {
             const option = new Option(e.folder ? `${e.name}/` : e.name, e.name);
             option.dataset['kind'] = e.folder ? 'folder' : 'file';
+            option.hidden = !q.showHidden && e.name.startsWith('.'); // it is still known that the file exists
             return option;
           }),
       );
@@ -73,7 +74,11 @@ async function showChooser(q: Exclude<DialogQuestion, { what: 'message' }>): Pro
     if (first && isFolder(first)) await go(within(first.value));
     else press();
   };
+  /** A folder that was only typed is opened first, even as a part of the name. Otherwise a file in it would be replaced unseen. */
   const choose = () => {
+    const [, inner, file = ''] = /^(.*\/)?(.*)$/.exec(name.value.trim())!;
+    if (inner) [folder.value, name.value] = [inner.startsWith('/') ? inner : within(inner), file];
+    if (folder.value !== path) return void go(folder.value);
     const names = chosen().map(o => o.value);
     if (q.what === 'folder') answer({ folder: path, names: names.length ? names : ['.'] });
     else answer({ folder: path, names: [name.value.trim()] });

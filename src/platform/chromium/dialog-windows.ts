@@ -10,12 +10,12 @@ import type { MessageBox, PathQuestion } from './desktop.js';
 const BRIDGE: PageBridge = {
   name: 'qvDialog',
   members: {
-    list: { kind: 'invoke', channel: 'dialog:list', args: ['text', 'flag'] },
+    list: { kind: 'invoke', channel: 'dialog:list', args: ['text'] },
     answer: { kind: 'invoke', channel: 'dialog:answer', args: ['text', 'asGiven'] },
   },
 };
 
-async function listFolder(folder: string, showHidden: boolean): Promise<FolderListing> {
+async function listFolder(folder: string): Promise<FolderListing> {
   const path = resolve(homedir(), folder);
   const found = await readdir(path, { withFileTypes: true }).catch(() => {
     throw new Error(`${path} can't be read.`);
@@ -26,9 +26,7 @@ async function listFolder(folder: string, showHidden: boolean): Promise<FolderLi
       () => false, // a link that leads nowhere
     );
   const entries = await Promise.all(
-    found
-      .filter(e => showHidden || !e.name.startsWith('.'))
-      .map(async e => ({ name: e.name, folder: e.isSymbolicLink() ? await isFolder(e.name) : e.isDirectory() })),
+    found.map(async e => ({ name: e.name, folder: e.isSymbolicLink() ? await isFolder(e.name) : e.isDirectory() })),
   );
   entries.sort((a, b) => Number(b.folder) - Number(a.folder) || compareNames(a.name, b.name));
   const parent = dirname(path);
@@ -43,7 +41,7 @@ export class DialogWindows {
     channels: Channels,
     private readonly open: (o: WindowOptions) => Promise<AppWindow>,
   ) {
-    channels.handle('dialog:list', (_, folder, showHidden) => listFolder(String(folder), showHidden === true));
+    channels.handle('dialog:list', (_, folder) => listFolder(String(folder)));
     channels.handle('dialog:answer', (_, id, answer) => this.#answers.get(String(id))?.(answer as DialogAnswer));
   }
 
