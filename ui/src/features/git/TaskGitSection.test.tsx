@@ -380,7 +380,8 @@ test("the first files without a conflict are committed but no nested repository 
   await click('Commit and push');
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
   expect(commit.mock.calls[0]![2]).toEqual({ paths: ['a'], removals: ['gone'], message: 'Subject\n\nBody', push: true });
-  expect(errors.mock.calls).toEqual([['The commit was made, but the push failed: Offline']]);
+  const untilRead = expect.objectContaining({ description: 'WEB-4: Login', duration: Infinity });
+  expect(errors.mock.calls).toEqual([['The commit was made, but the push failed: Offline', untilRead]]);
   expect(request.mock.calls[0]![0]).toMatchObject({ source: 'v4', body: { body: 'Committed abc on WEB-4: Subject (2 files)' } });
 });
 

@@ -21,7 +21,7 @@ import { InlineError } from '../../../kit/inline-error.js';
 import { RefreshButton } from '../../../kit/refresh-button.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { TextArea } from '../../../kit/text-area.js';
-import { toast } from '../../../kit/toaster.js';
+import { toast, UNTIL_DISMISSED } from '../../../kit/toaster.js';
 import { EarlierText } from '../../../shared/fields/DraftNotes.js';
 import { stateKey } from '../../../stores/draft-keys.js';
 import { discardDraft, draftOf, useDraft, useEarlierDraft } from '../../../stores/drafts.js';
@@ -108,12 +108,13 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
     // A commit's hooks may take so long that the user closes the dialog meanwhile.
     const isStillOpen = begin();
     const sent = draftOf(draftKey);
+    const tellError = (text: string) => toast.error(text, { description: keyedTitle(identity), ...UNTIL_DISMISSED });
     setCommitting(kind);
     setFailure(null);
     try {
       const result = await commit({ paths, removals, message, push: kind === 'push' });
       toast.success(`Committed ${result.commit}${result.pushed ? ' and pushed' : ''}`);
-      if (result.pushError) toast.error(`The commit was made, but the push failed: ${result.pushError}`);
+      if (result.pushError) tellError(`The commit was made, but the push failed: ${result.pushError}`);
       if (postToTask === '1')
         await addTaskComment(task.id, commitComment(result, message, chosenFiles.length), task.source).catch(() =>
           toast.error('The commit was made, but the task comment failed.'),
@@ -123,7 +124,7 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
       if (isStillOpen()) onClose();
     } catch (e) {
       if (isStillOpen()) setFailure(sentenceOf(e));
-      else toast.error(`Could not commit: ${sentenceOf(e)}`);
+      else tellError(`Could not commit: ${sentenceOf(e)}`);
     }
     setCommitting(null);
   }
