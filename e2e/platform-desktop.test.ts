@@ -210,7 +210,7 @@ test('without such programs, the app asks in its own windows', async () => {
   await page.keyboard.press('Enter');
   await page.getByRole('option', { name: 'files/' }).waitFor();
   await page.getByLabel('Folder', { exact: true }).fill(join(app.folder, 'files'));
-  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByRole('button', { name: 'Save' }).dblclick({ delay: 20 }); // opens the folder, and replaces nothing there yet
   await page.getByRole('option', { name: 'one.txt' }).dblclick(); // this replaces no file yet, and neither does Enter
   expect(await isReady()).toBe(true);
   await name.press('Enter');

@@ -16,7 +16,7 @@ function addButton(text: string, press: () => void, isDefault: boolean): HTMLBut
   const button = document.createElement('button');
   button.textContent = text;
   button.classList.toggle('primary', isDefault);
-  button.addEventListener('click', press);
+  button.addEventListener('click', e => e.detail < 2 && press()); // a double click on "Save" must not press "Replace" as well
   element('buttons').append(button);
   return button;
 }
