@@ -80,17 +80,17 @@ test('runs in one folder each get a session of their own, and a run without its 
   expect(reports).toEqual({ r1: { sessionUuid: 's1' }, r2: { sessionUuid: 's2' }, r4: { status: 'closed' } });
 });
 
-test('a run waits for its own session if the only one in the folder belongs to another terminal', async () => {
+test('a run waits for its own session if the only one in the folder belongs to another terminal, unless that is a guess', async () => {
   const sessions: WorkspaceSession[] = [];
-  const { reports } = await mount([run('r1')], sessions);
+  const { reports } = await mount([run('r1'), run('r2', { toolId: 'codex' })], sessions);
   await ensureTerminalSession('home', { toolId: 'claude', cols: 7 });
   await ensureTerminalSession('other', { toolId: 'claude', cols: 8 });
-  sessions.push(session('of the other', { pid: 8 }));
+  sessions.push(session('of the other', { pid: 8 }), session('guessed', { cli: 'codex', pid: 8 }));
   await vi.advanceTimersByTimeAsync(AUTOMATION_RECONCILE_MS);
-  expect(reports).toEqual({});
+  expect(reports).toEqual({ r2: { sessionUuid: 'guessed' } });
   sessions.push(session('its own', { pid: 7, startedAt: NOW + 1 }));
   await vi.advanceTimersByTimeAsync(AUTOMATION_RECONCILE_MS);
-  expect(reports).toEqual({ r1: { sessionUuid: 'its own' } });
+  expect(reports).toMatchObject({ r1: { sessionUuid: 'its own' } });
 });
 
 test('without a session, a terminal without output ends the run', async () => {

@@ -1,5 +1,6 @@
 // The page's part in automations: it opens a terminal for each run that the scheduler starts, and reports the run's progress.
 import { useEffect } from 'react';
+import { CLAUDE_SESSIONS } from '#contract/agent-tools.js';
 import type { SessionSummary } from '#contract/agents.js';
 import { isLiveRun } from '#contract/automations.js';
 import type { AutomationFire, AutomationRun, AutomationState, RunReport } from '#contract/automations.js';
@@ -99,9 +100,10 @@ async function reconcileAutomationRuns(state: AutomationState): Promise<void> {
   // Runs that start together in one folder must not all get the first session there, nor that of another terminal.
   const taken = new Set(runs.map(run => run.sessionUuid));
   for (const run of watched) {
-    const free = sessions.filter(({ uuid, pid }) => {
+    const free = sessions.filter(({ uuid, cli, pid }) => {
       if (uuid === run.sessionUuid) return true;
-      const terminal = pid === null ? undefined : terminalOfProcess(pid);
+      // Only Claude Code reports its process. That of any other agent is a guess, which fails if several start together.
+      const terminal = cli === CLAUDE_SESSIONS && pid !== null ? terminalOfProcess(pid) : undefined;
       return !taken.has(uuid) && (!terminal || terminal === run.tabId);
     });
     const session = matchRunSession(run, free);
