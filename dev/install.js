@@ -57,7 +57,6 @@ function fail(sentence) {
 function installPackages() {
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
-    .update(String(NPM_ARGS)) // other options may install other packages
     .digest('hex');
   const note = join(root, 'node_modules/.installed-lock');
   if (existsSync(note) && readFileSync(note, 'utf8') === wanted) return;
