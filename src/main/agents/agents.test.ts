@@ -12,7 +12,7 @@ import {
   utimesSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { scriptedTool } from '../../../dev/agents/scripted-tool.js';
 import { newFolder, writeFiles } from '../../../dev/test-folder.js';
 import { localRepository } from '../../../dev/test-repository.js';
@@ -140,6 +140,19 @@ describe('finding tools', () => {
     expect((await agents.findAgent('claude')).path).toBe(join(folder, 'claude'));
     expect(agents.env).not.toHaveProperty('TMUX');
     expect(existsSync(join(home, 'downloaded'))).toBe(startFile.startsWith('node()'));
+  });
+
+  test('a start file that waits for ever, such as for a passphrase, is not started once more', async () => {
+    const { agents, home, startWith } = machineWith();
+    writeFiles(home, { '.bash_profile': 'echo x >> ~/asked; sleep 300' });
+    startWith({ SHELL: '/bin/bash' });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const found = agents.detectTools();
+    await expect.poll(() => existsSync(join(home, 'asked'))).toBe(true);
+    await vi.advanceTimersByTimeAsync(10_000);
+    vi.useRealTimers();
+    await found;
+    expect(readFileSync(join(home, 'asked'), 'utf8')).toBe('x\n');
   });
 
   test.each(['findAgent', 'resolveLaunch'] as const)(

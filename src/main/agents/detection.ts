@@ -93,9 +93,10 @@ async function askTerminal(env: NodeJS.ProcessEnv, home: string): Promise<{ foun
   const script = ['set +e', LOAD_NVM, String.raw`printf '\0'`, 'env -0', 'echo', ...lookUpAll].join('; ');
   const ask = (more: NodeJS.ProcessEnv) => askInteractiveShell(shell, script, { cwd: home, env: { ...env, ...more } });
   let answer = await ask({});
-  // The start files may have replaced the shell by tmux. Not all are asked this way, as some add their folders only outside of it.
-  if (!answer.includes('\0')) answer = await ask(INSIDE_MULTIPLEXER);
-  const [, ...parts] = answer.split('\0');
+  // The start files may have replaced the shell by tmux, which ends at once here. Not all are asked this way, as some add their
+  // folders only outside of it.
+  if (answer?.includes('\0') === false) answer = await ask(INSIDE_MULTIPLEXER);
+  const [, ...parts] = answer?.split('\0') ?? [];
   const output = parts.pop() ?? '';
   const variables = parts.map(part => [part.slice(0, part.indexOf('=')), part.slice(part.indexOf('=') + 1)] as const);
   const exported = Object.fromEntries(variables.filter(([name]) => !NOT_ADOPTED.includes(name)));

@@ -6,22 +6,23 @@ import { killTree, spawnTree } from '../../system/process-tree.js';
 const TIME_LIMIT_MS = 10_000;
 const END = 'quorvel-has-asked';
 
-/** Returns the output of the script, without that of the shell's start files. Never fails. */
+/** Returns the output of the script, without that of the shell's start files; null if these did not come to an end. Never fails. */
 export function askInteractiveShell(
   shell: { path: string; args: readonly string[] },
   script: string,
   place: { cwd: string; env: NodeJS.ProcessEnv },
-): Promise<string> {
-  return new Promise<string>(resolve => {
+): Promise<string | null> {
+  return new Promise<string | null>(resolve => {
     // It leads a session of its own, or it would take the terminal from an app that was started with "&", which then stops.
     const child = spawnTree(shell.path, [...shell.args, '-i', '-c', `${script}; echo ${END}`], place);
     let output = '';
-    const finish = () => {
+    const end = (answer: string | null) => {
       clearTimeout(timer);
       killTree(child);
-      resolve(output.split(`\n${END}`)[0]!);
+      resolve(answer);
     };
-    const timer = setTimeout(finish, TIME_LIMIT_MS);
+    const finish = () => end(output.split(`\n${END}`)[0]!);
+    const timer = setTimeout(() => (child.exitCode === null ? end(null) : finish()), TIME_LIMIT_MS);
     // A program that a start file has left running may keep the output open, so its end does not matter.
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       output += text;
