@@ -1,6 +1,5 @@
 // The page's part in automations: it opens a terminal for each run that the scheduler starts, and reports the run's progress.
 import { useEffect } from 'react';
-import { CLAUDE_SESSIONS } from '#contract/agent-tools.js';
 import type { SessionSummary } from '#contract/agents.js';
 import { isLiveRun } from '#contract/automations.js';
 import type { AutomationFire, AutomationRun, AutomationState, RunReport } from '#contract/automations.js';
@@ -11,7 +10,7 @@ import { useAutomationsState } from '../../stores/automations.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { isFresh, useInbox } from '../../stores/inbox.js';
 import { isOwnerKnown } from '../../stores/own-values.js';
-import { endTerminalProgram, isTerminalSilent, terminalEnd, terminalOfProcess } from '../../stores/terminal-sessions.js';
+import { endTerminalProgram, isTerminalSilent, terminalEnd } from '../../stores/terminal-sessions.js';
 import { closeUnseenRuns, useWorkbench } from '../../stores/workbench.js';
 import {
   ATTENTION_RUN_STATUSES,
@@ -97,15 +96,10 @@ async function reconcileAutomationRuns(state: AutomationState): Promise<void> {
   const watched = runs.filter(run => run.tabId && isLiveRun(run)).sort((a, b) => a.startedAt - b.startedAt);
   if (watched.length === 0) return;
   const sessions = await localSessions();
-  // Runs that start together in one folder must not all get the first session there, nor that of another terminal.
+  // Runs that start together in one folder must not all get the first session there.
   const taken = new Set(runs.map(run => run.sessionUuid));
   for (const run of watched) {
-    const free = sessions.filter(({ uuid, cli, pid }) => {
-      if (uuid === run.sessionUuid) return true;
-      // Only Claude Code reports its process. That of any other agent is a guess, which fails if several start together.
-      const terminal = cli === CLAUDE_SESSIONS && pid !== null ? terminalOfProcess(pid) : undefined;
-      return !taken.has(uuid) && (!terminal || terminal === run.tabId);
-    });
+    const free = sessions.filter(({ uuid }) => uuid === run.sessionUuid || !taken.has(uuid));
     const session = matchRunSession(run, free);
     if (session) taken.add(session.uuid);
     const patch = terminalReport(run.tabId!) ?? sessionReport(run, session);

@@ -19,7 +19,7 @@ test('folders are the same however they are written', () => {
 });
 
 test('a run belongs to the first session of its tool and folder from its start on', () => {
-  const run = { sessionUuid: null, toolId: 'claude', cwd: '/code/', startedAt: 1e6 };
+  const run = { sessionUuid: null, toolId: 'claude', cwd: '/code/', startedAt: 1e6, tabId: null };
   const at = (uuid: string, delay: number, facts = {}) => session({ uuid, startedAt: 1e6 + delay, ...facts });
   const others = [
     at('early', -10_001),
@@ -49,7 +49,7 @@ test("a run whose agent is idle in its tab opens that tab, as a second program i
   });
   const tabId = useWorkbench.getState().openTab({ kind: 'terminal', title: 'Hourly report' }, { inBackground: true });
   await ensureTerminalSession(tabId, { toolId: 'claude' });
-  await openRunSession({ sessionUuid: 'u', toolId: 'claude', cwd: '/code', startedAt: 1 });
+  await openRunSession({ sessionUuid: 'u', toolId: 'claude', cwd: '/code', startedAt: 1, tabId: null });
   expect(useWorkbench.getState()).toMatchObject({ activeTabId: tabId, resumeTarget: null });
 });
 
@@ -58,7 +58,7 @@ test('the Agent Board opens with a notice for a run whose session cannot be resu
     'agents:sessions': () => ({ tracking: true, sessions: [{ ...session({ resumeId: null }), root: null, repo: null }] }),
   });
   useWorkbench.getState().setResumeTarget(liveResumeTarget(session({ uuid: 'other' })));
-  await openRunSession({ sessionUuid: 'u', toolId: 'claude', cwd: '/code', startedAt: 1 });
+  await openRunSession({ sessionUuid: 'u', toolId: 'claude', cwd: '/code', startedAt: 1, tabId: null });
   const title = 'The agent session for this run is not on the Agent Board yet.';
   expect(toast.getHistory()).toMatchObject([{ title }]);
   expect(useWorkbench.getState().resumeTarget).toBeNull();

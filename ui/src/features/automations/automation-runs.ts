@@ -1,7 +1,9 @@
 // What the page shows of automations: their labels, and the agent's session of a run.
+import { CLAUDE_SESSIONS } from '#contract/agent-tools.js';
 import type { SessionStatus, SessionSummary } from '#contract/agents.js';
 import type { AutomationRun, AutomationSchedule, RunReport, RunStatus } from '#contract/automations.js';
 import { toast } from '../../kit/toaster.js';
+import { terminalOfProcess } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { resumeSession, sameFolder, toolIdForCli } from '../../shared/agents/agent-sessions.js';
 
@@ -46,7 +48,14 @@ export const formatRunTime = (time: number): string =>
     minute: '2-digit',
   });
 
-type RunFacts = Pick<AutomationRun, 'sessionUuid' | 'toolId' | 'cwd' | 'startedAt'>;
+type RunFacts = Pick<AutomationRun, 'sessionUuid' | 'toolId' | 'cwd' | 'startedAt' | 'tabId'>;
+
+/** Whether the session is open in a terminal other than the run's. */
+function isInOtherTerminal({ cli, pid }: SessionSummary, { tabId }: RunFacts): boolean {
+  // Only Claude Code reports its process. That of any other agent is a guess, which fails if several start together.
+  const terminal = cli === CLAUDE_SESSIONS && pid !== null ? terminalOfProcess(pid) : undefined;
+  return terminal !== undefined && terminal !== tabId;
+}
 
 /** The session that the run has named, else the most likely one of the same tool in the same folder. */
 export function matchRunSession<Session extends SessionSummary>(
@@ -58,6 +67,7 @@ export function matchRunSession<Session extends SessionSummary>(
   return sessions
     .filter(session => !session.parentUuid && toolIdForCli(session.cli) === run.toolId && sameFolder(session.startCwd, run.cwd))
     .filter(session => delay(session) >= -RUN_SESSION_EARLY_MS && delay(session) <= RUN_SESSION_LATE_MS)
+    .filter(session => !isInOtherTerminal(session, run))
     .sort((a, b) => Number(delay(a) < 0) - Number(delay(b) < 0) || delay(a) - delay(b))[0];
 }
 
