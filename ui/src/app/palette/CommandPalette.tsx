@@ -15,14 +15,12 @@ function Palette({ close, toggleTheme }: { close: () => void; toggleTheme: () =>
   const [query, setQuery] = useState('');
   const { tabs, activeTabId, project } = useWorkbench();
   const bindings = useBindings();
-  const { hits, error, searching } = useTaskSearch(project, query);
   const isFound = searchForWords(query);
-  const sections = [
-    project ? hits.map(hit => taskEntry(hit, project)) : [],
-    ...[viewEntries(bindings), actionEntries(bindings, toggleTheme), tabEntries(tabs, activeTabId)].map(entries =>
-      entries.filter(({ label, keywords = [] }) => isFound(label, ...keywords)),
-    ),
-  ];
+  const others = [viewEntries(bindings), actionEntries(bindings, toggleTheme), tabEntries(tabs, activeTabId)].map(entries =>
+    entries.filter(({ label, keywords = [] }) => isFound(label, ...keywords)),
+  );
+  const { hits, error, searching } = useTaskSearch(project, query, others.flat().length > 0);
+  const sections = [project ? hits.map(hit => taskEntry(hit, project)) : [], ...others];
   const news = searching ? 'Searching tasks...' : error;
   const isEmpty = sections.every(entries => entries.length === 0);
   return (

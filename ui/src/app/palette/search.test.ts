@@ -26,7 +26,7 @@ const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 const alpha = { uniqId: 'alpha', name: 'Alpha', shortName: 'ALP', source: 'qd' } as const;
 
 test('tasks are searched once the user stops typing, and only the last answer counts', async () => {
-  const { result, rerender } = renderHook(({ query }) => useTaskSearch(alpha, query), { initialProps: { query: 'l' } });
+  const { result, rerender } = renderHook(({ query }) => useTaskSearch(alpha, query, false), { initialProps: { query: 'l' } });
   expect(result.current).toEqual({ hits: [], searching: false });
   for (const query of ['lo', 'log', 'logi']) {
     rerender({ query });
@@ -51,25 +51,35 @@ test('tasks are searched once the user stops typing, and only the last answer co
 });
 
 test('found tasks push no entry away from the pointer, unless it never rests', async () => {
-  const { result, rerender } = renderHook(({ query }) => useTaskSearch(alpha, query), { initialProps: { query: 'log' } });
+  const { result, rerender } = renderHook(({ query, others }) => useTaskSearch(alpha, query, others), {
+    initialProps: { query: 'lo', others: true },
+  });
   const move = () => window.dispatchEvent(new Event('pointermove'));
   const found = () => result.current.hits.length;
   const answer = (tasks: number) => searches.pop()!.answer(Array.from({ length: tasks }, (_, id) => ({ id, title: 'Login' })));
   await pass(250);
   move();
   await answer(1);
-  expect(found(), 'nothing was typed, so there is no entry yet').toBe(1);
+  expect(found(), 'nothing was typed').toBe(1);
 
-  rerender({ query: 'logi' });
+  rerender({ query: '', others: false });
+  rerender({ query: 'log', others: false });
+  await pass(250);
+  move();
+  await answer(1);
+  expect(found(), 'the list was empty').toBe(1);
+
+  rerender({ query: '', others: true });
+  rerender({ query: 'logi', others: true });
   await pass(250);
   move();
   await answer(2);
   await pass(600);
-  expect(found()).toBe(1);
+  expect(found()).toBe(0);
   await pass(200);
   expect(found()).toBe(2);
 
-  rerender({ query: 'login' });
+  rerender({ query: 'login', others: false });
   await pass(250);
   move();
   await answer(3);

@@ -24,11 +24,11 @@ async function searchPaletteTasks(project: ProjectSummary, search: string): Prom
 
 const NO_HITS: readonly TaskHit[] = [];
 
-export function useTaskSearch(project: ProjectSummary | null, query: string) {
+export function useTaskSearch(project: ProjectSummary | null, query: string, isAmongOthers: boolean) {
   const text = query.trim();
   const search = project && text.length >= PALETTE_MIN_QUERY_CHARS ? `${project.uniqId} ${text}` : '';
   const find = () => searchPaletteTasks(project!, text);
   const stillFits = ({ case_no, title }: TaskHit) => searchForWords(text)(`${project?.shortName}-${case_no}`, title);
-  const { hits, error, searching } = useSearch(search, find, PALETTE_SEARCH_DELAY_MS, stillFits);
+  const { hits, error, searching } = useSearch(search, find, PALETTE_SEARCH_DELAY_MS, stillFits, isAmongOthers);
   return { hits: hits ?? NO_HITS, error, searching };
 }

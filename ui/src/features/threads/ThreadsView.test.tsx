@@ -77,7 +77,6 @@ test('a session stays in the list when its link is refused, and disappears once 
     fireEvent.click(screen.getByRole('button', { name: 'Link' }));
     const dialog = within(screen.getByRole('dialog', { name: 'Link "shop" to a task' }));
     await type(dialog.getByRole('textbox'), 'login');
-    await pass(2500); // the pointer has moved in the test above
     asked = [];
     const found = dialog.getByRole('button', { name: /Fix login/ });
     fireEvent.click(found);

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { useNewest } from '../../api/answer.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { whenPointerRests } from '../../api/user-busy.js';
@@ -13,23 +13,29 @@ interface Found<Hit> {
 /**
  * Searches once the user stops typing. `search` identifies the request of `find`; nothing is requested while it is empty. Hits
  * stay in sight until the next answer. Where Enter takes the first one, `stillFits` keeps only those that fit the new text.
+ * `isAmongOthers` says that the list also shows entries that are not from this search.
  */
 export function useSearch<Hit>(
   search: string,
   find: () => Promise<readonly Hit[]>,
   delayMs: number,
   stillFits: (hit: Hit) => boolean = () => true,
+  isAmongOthers = false,
 ) {
   const [last, setLast] = useState<Found<Hit> & { search: string }>({ search: '', hits: null });
   if (!search && last.search) setLast({ search: '', hits: null });
-  const [atFirst] = useState(search);
+  const searching = last.search !== search;
+  const { error } = last;
+  const hits = searching && last.hits ? last.hits.filter(stillFits) : last.hits;
   const { begin } = useNewest();
+  const [atFirst] = useState(search);
+  const mayPush = useEffectEvent(() => isAmongOthers || Boolean(hits?.length));
   useEffect(() => {
     const isNewest = begin();
     if (!search) return;
     async function show(found: Found<Hit>): Promise<void> {
-      // Hits may push down an entry that the user is about to click. A list that is filled before any typing has none yet.
-      if (search !== atFirst) await whenPointerRests();
+      // The user may be about to click an entry, but not in an empty list, nor in one that has just opened without any typing.
+      if (search !== atFirst && mayPush()) await whenPointerRests();
       if (isNewest()) setLast({ search, ...found });
     }
     const timer = setTimeout(() => {
@@ -42,9 +48,6 @@ export function useSearch<Hit>(
     // `find` is new at each render, but makes the same request as long as `search` is the same.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [search, delayMs]);
-  const searching = last.search !== search;
-  const { error } = last;
-  const hits = searching && last.hits ? last.hits.filter(stillFits) : last.hits;
 
   /** What to say in place of the hits; nothing while there are some. */
   function emptyText(nothingFound: string): string | undefined {

@@ -149,7 +149,6 @@ test('a link that the server has saved only in part is reported as such, and app
     fireEvent.change(within(screen.getByRole('dialog')).getByRole('textbox'), { target: { value } });
     await pass(value === 'lo' ? 200 : 300);
   }
-  await pass(2500); // the pointer has moved in the tests above
   fireEvent.click(screen.getByRole('button', { name: /Fix login/ }));
   await pass(0);
   await pass(15_000);

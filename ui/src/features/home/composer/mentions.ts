@@ -67,11 +67,11 @@ export function useMentionSearch(query: string | null, { projectId, source }: Me
   const typed = query ?? '';
   const serverQuery = typed.length >= MIN_SEARCH_CHARS ? typed : '';
   const stillFits = ({ label }: MentionItem) => searchFor(typed)(label);
-  const tasks = useSearch(serverQuery, () => findTasks(typed), SEARCH_DELAY_MS, stillFits);
+  const tasks = useSearch(serverQuery, () => findTasks(typed), SEARCH_DELAY_MS, stillFits, true);
   const wikiQuery = serverQuery && `${source} ${serverQuery}`;
-  const pages = useSearch(wikiQuery, () => findWikiPages(typed, source), SEARCH_DELAY_MS, stillFits);
+  const pages = useSearch(wikiQuery, () => findWikiPages(typed, source), SEARCH_DELAY_MS, stillFits, true);
   const fileQuery = typed && projectId ? `${projectId} ${typed}` : '';
-  const files = useSearch(fileQuery, () => findFiles(projectId!, typed), SEARCH_DELAY_MS, stillFits);
+  const files = useSearch(fileQuery, () => findFiles(projectId!, typed), SEARCH_DELAY_MS, stillFits, true);
   if (query === null) return { items: [], status: undefined };
 
   const projects = allProjects
