@@ -46,7 +46,8 @@ test('wiki pages are unlinked, and found and linked', async () => {
   await button('Unlink page').click();
   await page.getByText('No wiki pages linked.').waitFor();
   expect(links()).toEqual([]);
-  await button('Link page').click();
+  await page.getByRole('checkbox').first().hover(); // as if to tick it, for which other lists would wait
+  await button('Link page').press('Enter');
   const search = { path: '/wiki/docs/api/search' };
   desktop.fail(search, 'hang');
   await page.keyboard.type('zebra');
@@ -62,7 +63,7 @@ test('wiki pages are unlinked, and found and linked', async () => {
   await page.getByRole('option', { name: 'How signing in works' }).waitFor();
   await page.keyboard.press('Enter');
   await page.getByText('Linked "How signing in works"').waitFor();
-  await button('How signing in works').waitFor();
+  await button('How signing in works').waitFor({ timeout: 3000 });
   expect(links()).toEqual([[1, 4]]);
 });
 

@@ -4,7 +4,7 @@ import { taskKeyOf } from '#contract/task.js';
 import { useAnswerInSight } from '../../../api/answer.js';
 import { anyOf } from '../../../api/known-changes.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
-import { useSettled } from '../../../api/user-busy.js';
+import { markUserDone, useSettled } from '../../../api/user-busy.js';
 import type { LinkedPage } from '../../../api/wiki-records.js';
 import { fetchTaskWikiPages, unlinkWikiPage } from '../../../api/wiki-tasks.js';
 import { Button } from '../../../kit/button.js';
@@ -162,7 +162,16 @@ function TaskWiki({ task, compact = false }: TaskWikiSectionProps) {
           </Button>
         </div>
       )}
-      <WikiLinkDialog taskId={task.id} source={source} open={linking} onOpenChange={setLinking} onLinked={reload} />
+      <WikiLinkDialog
+        taskId={task.id}
+        source={source}
+        open={linking}
+        onOpenChange={setLinking}
+        onLinked={() => {
+          markUserDone(); // the new page shows at once, even if others were just unlinked
+          reload();
+        }}
+      />
       <HandoffDialog
         open={handingOff}
         onOpenChange={open => {
