@@ -26,12 +26,12 @@ const wordsOf = ({ task, projectName, sprint }: MyTaskItem) =>
 /** The user's open tasks in all projects on both servers. */
 export function MyWorkView() {
   const latest = useMyTasks();
-  const { loading } = latest;
+  const { loading, answered, total } = latest;
   const nothingLoaded = latest.items.length === 0 && (!latest.isRead || latest.failed.length > 0);
   // Each project that answers would move other tasks under the next click.
   const steady = useSteady(nothingLoaded ? undefined : latest);
   const tasks = steady.value ?? latest;
-  const { items, answered, total } = tasks;
+  const { items } = tasks;
   const [groupBy, setGroupBy] = useStoredChoice('qv.mywork.groupBy', MY_WORK_GROUP_BY_OPTIONS, 'due');
   const [typed, setTyped] = useState('');
   const today = useToday();
