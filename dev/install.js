@@ -47,6 +47,8 @@ const NPM_ARGS = [
   ...['ci', '--no-audit', '--no-fund', '--loglevel=error'],
   // The user's own settings, or NODE_ENV=production, may leave out packages that the build needs, or refuse some.
   ...['--include=dev', '--include=optional', '--include=peer', '--legacy-peer-deps=false', '--engine-strict=false'],
+  // As the lock file has no addresses, npm would apply a minimum age in the user's settings even to packages whose hash it knows.
+  '--min-release-age=0',
 ];
 
 function fail(sentence) {
