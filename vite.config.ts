@@ -4,6 +4,9 @@ import react from '@vitejs/plugin-react';
 import tailwind from '@tailwindcss/vite';
 import { defineConfig, type Plugin } from 'vite';
 
+// Vite keeps the user's own value, and React's build for development is twice as large, and slower.
+if (process.argv.includes('build')) process.env['NODE_ENV'] = 'production';
+
 /** The pages of the app's windows: their address and the file they come from. */
 const PAGES = {
   'index.html': 'ui/index.html',
