@@ -101,6 +101,12 @@ test('while answers are slow, mentions that no longer fit are not offered, and t
   expect(options()).toEqual(['Logistics', 'log.ts', 'login.ts']);
   press('Enter');
   expect(box().value).toBe('@login.ts ');
+
+  const moving = setInterval(() => fireEvent.pointerMove(box()), 50);
+  await mention('ca', ['cart.ts']);
+  clearInterval(moving);
+  press('Enter');
+  expect([box().value, sent], 'an empty menu does not wait for the pointer').toEqual(['@cart.ts ', []]);
 });
 
 test('of dropped files, four images are attached and every other one is refused with its reason', async () => {

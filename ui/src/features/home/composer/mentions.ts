@@ -1,4 +1,5 @@
 // The suggestions after an "@" at the start of a word: projects, tasks, wiki pages and files.
+import { useState } from 'react';
 import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS } from '#contract/chat.js';
 import { cut, searchFor } from '#contract/text.js';
 import { textOf } from '#contract/values.js';
@@ -67,11 +68,12 @@ export function useMentionSearch(query: string | null, { projectId, source }: Me
   const typed = query ?? '';
   const serverQuery = typed.length >= MIN_SEARCH_CHARS ? typed : '';
   const stillFits = ({ label }: MentionItem) => searchFor(typed)(label);
-  const tasks = useSearch(serverQuery, () => findTasks(typed), SEARCH_DELAY_MS, stillFits, true);
+  const [hasItems, setHasItems] = useState(false);
+  const tasks = useSearch(serverQuery, () => findTasks(typed), SEARCH_DELAY_MS, stillFits, hasItems);
   const wikiQuery = serverQuery && `${source} ${serverQuery}`;
-  const pages = useSearch(wikiQuery, () => findWikiPages(typed, source), SEARCH_DELAY_MS, stillFits, true);
+  const pages = useSearch(wikiQuery, () => findWikiPages(typed, source), SEARCH_DELAY_MS, stillFits, hasItems);
   const fileQuery = typed && projectId ? `${projectId} ${typed}` : '';
-  const files = useSearch(fileQuery, () => findFiles(projectId!, typed), SEARCH_DELAY_MS, stillFits, true);
+  const files = useSearch(fileQuery, () => findFiles(projectId!, typed), SEARCH_DELAY_MS, stillFits, hasItems);
   if (query === null) return { items: [], status: undefined };
 
   const projects = allProjects
@@ -79,6 +81,7 @@ export function useMentionSearch(query: string | null, { projectId, source }: Me
     .slice(0, MAX_PROJECT_MENTIONS)
     .map(({ uniqId, name }) => ({ key: `project:${uniqId}`, label: name, description: 'Project', insert: `project ${name}` }));
   const items: MentionItem[] = [projects, tasks.hits, pages.hits, files.hits].flatMap(hits => hits ?? []);
+  if (hasItems !== items.length > 0) setHasItems(!hasItems);
 
   function statusLine() {
     if (tasks.error) return tasks.error;
