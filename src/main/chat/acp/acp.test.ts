@@ -178,7 +178,8 @@ test.each([
 ])('a card shows the arguments that a request has only in its %s', async (_, call) => {
   const { send, nth } = scriptedChat('gemini', ...PROMPTED, asks('p', { kind: 'other', ...call }));
   await send({ access: 'ask' });
-  expect(await nth('prompt')).toMatchObject({ tool: 'mcp__quorvel__create_task', detail: expect.stringContaining('Fix') });
+  const shown = expect.stringContaining('Fix') as string;
+  expect(await nth('prompt')).toMatchObject({ tool: 'mcp__quorvel__create_task', description: shown, detail: shown });
 });
 
 test.each<[Record<string, unknown>, string, string]>([

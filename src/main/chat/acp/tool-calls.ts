@@ -98,13 +98,14 @@ export function createToolCalls(turn: ChatTurn, { tools, cards }: TurnPlan, onRe
       const paths = listOf(call['locations']).map(location => textOf(recordOf(location)['path']));
       // Gemini CLI sends no input. The arguments are in the title, which the card's description may cut off, and in older versions
       // in the request's text.
-      const told = parseRecord(contentOf(recordOf(toolCall))) ?? { call: call['title'] };
+      const text = call['rawInput'] ? '' : contentOf(recordOf(toolCall));
+      const told = parseRecord(text) ?? { call: call['title'] };
       const input = call['rawInput'] ? (bridged?.input ?? recordOf(call['rawInput'])) : told;
       cards.askPermission(turn, {
         requestId: `acp-${id}`,
         tool: toolName(call, tools),
         input,
-        description: `${turn.name}: ${textOf(call['title']) || textOf(call['kind']) || 'tool'}`,
+        description: `${turn.name}: ${textOf(call['title']) || textOf(call['kind']) || 'tool'} ${text}`.trimEnd(),
         target: bridged ? '' : (paths.find(Boolean) ?? ''),
         reply: result => decide(result?.behavior),
       });
