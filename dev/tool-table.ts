@@ -9,7 +9,7 @@ interface Outcome {
   /** Such as 'PATCH /scrum/api/tasks/4/title {"title":"New"}'. */
   sent: string[];
   answer?: unknown;
-  error?: string;
+  error?: string | undefined;
 }
 export type ToolCall = [tool: string, args: Record<string, unknown>, outcome: Outcome, prepare?: (server: StandIn) => void];
 
@@ -28,7 +28,7 @@ async function start() {
       server.reset();
       prepare?.(server);
       const outcome = await agent.call(tool, args).then(
-        answer => ({ answer }),
+        answer => ({ answer, error: undefined }),
         (e: Error) => ({ error: e.message }),
       );
       return { sent: server.log().map(lineOf), ...outcome };
@@ -54,5 +54,5 @@ afterAll(() => table.close());
 
 export const testCalls = (calls: ToolCall[]) =>
   test.each(calls)('%s %j', async (tool, args, outcome, prepare) => {
-    expect(await table.run(tool, args, prepare)).toMatchObject(outcome);
+    expect(await table.run(tool, args, prepare)).toMatchObject({ error: undefined, ...outcome }); // a failure then shows the tool's error
   });

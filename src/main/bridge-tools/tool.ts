@@ -19,15 +19,18 @@
 // - Look up everything before the first write, since agents repeat a call that has failed.
 // - The servers' answers have several forms: `api`, `list`, `call` and `lab` (client.ts) each read one of them.
 // - Agents name a task or a project by its number or its uniq id. Where a path needs the number, use `client.taskId(task_id)`.
-// - Before a change, the user may be asked for consent, and reads the tool's name and its inputs without ids (summary.ts). So the name
-//   has to be true for all inputs: `set_todo_done`, not `complete_todo`, if it can also open a to-do again.
+// - Before a change, the user may be asked for consent, and reads the tool's name and its inputs (summary.ts). So the name has to be
+//   true for all inputs: `set_todo_done`, not `complete_todo`, if it can also open a to-do again. An id is shown only if its input is
+//   in `TARGET_FIELDS`.
 // - `client` is the server that has the record in `task_id` or `project_id` (router.ts). With only another id, such as `sprint_id`,
-//   the agent is asked to pass `source`, an input that every tool has. That is pointless if only the desktop server has such records,
-//   as with a `todo_id`, or if the id means the same on both, as in `type_id`: add the name of the input to `NON_RECORD_KEYS`.
+//   the agent is asked to pass `source`, an input that every tool has. If only the desktop server has such records, as with a
+//   `todo_id`, or if the id means the same on both, as in `type_id`, add the name of the input to `NON_RECORD_KEYS`.
 // - Without an id that names the server, a tool writes to the desktop server, but reads from both. Return a list alone or as `items`,
-//   so that the router can join the two. Of the to-dos, which only the desktop server has, it would contain each one twice.
-// - A test is a row of `testCalls` (dev/tool-table.ts) in the family's test file. Its server has few records: the row's last function
-//   can add others. It has no v4, so a missing `NON_RECORD_KEYS` shows only in the app.
+//   so that the router can join the two. It cannot read from the desktop server only: a list of to-dos would have each one twice.
+// - The paths of the servers, with their inputs and answers, are in dev/server/families.
+// - A test is a row of `testCalls` (dev/tool-table.ts) in the family's test file. Its last function can add records, such as
+//   `({ world }) => void world.todos.add({ user_id: 7, ... })`; user 7 is the agent's. That server stands alone, so only the app with
+//   v4 connected shows that a name is missing in `NON_RECORD_KEYS`.
 import { z } from 'zod';
 import type { ToolKind } from '../../contract/bridge.js';
 import { SOURCE_DESKTOP, SOURCE_V4 } from '../../contract/data.js';
