@@ -190,6 +190,7 @@ describe('status', () => {
     await after('PermissionRequest', subagent);
     expect(await after('UserPromptSubmit', { prompt: 'And the tests?' })).toBe('working');
     await after('Notification'); // the question is still open
+    await after('SessionStart', { source: 'resume' }); // only a fork has started
     expect(await after('PostToolUse')).toBe('needs_attention');
     expect(await after('PostToolUse', subagent)).toBe('working');
   });
