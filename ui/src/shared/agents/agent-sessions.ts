@@ -32,14 +32,21 @@ export const canResumeSession = ({ resumeId, cli }: Pick<SessionSummary, 'resume
 export const sessionLabel = ({ title, model }: Pick<SessionSummary, 'title' | 'model'>): string =>
   title || modelLabel(model) || 'Agent session';
 
+/** The agent may have moved into a folder below its first one. Older versions of Claude Code find its session only from the first. */
+function resumeFolder({ cwd, startCwd }: SessionSummary): string | null {
+  const isBelow = startCwd && cwd?.startsWith(startCwd) && /^[/\\]/.test(cwd.slice(startCwd.length));
+  return isBelow ? startCwd : cwd;
+}
+
 /**
  * Null for a session that cannot be continued in the details pane. One that still runs elsewhere is forked: two programs in one
  * session would not see each other's work.
  */
 export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
-  const { uuid, resumeId, cli, cwd, pid, status } = session;
+  const { uuid, resumeId, cli, pid, status } = session;
   if (!resumeId || !canResumeSession(session)) return null;
-  return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, pid, title: sessionLabel(session), fork: isLiveStatus(status) };
+  const [toolId, cwd, title] = [toolIdForCli(cli), resumeFolder(session), sessionLabel(session)];
+  return { uuid, resumeId, toolId, cli, cwd, pid, title, fork: isLiveStatus(status) };
 }
 
 /**
