@@ -4,7 +4,8 @@ import { dirname, join } from 'node:path';
 import { afterAll } from 'vitest';
 
 const all = realpathSync(mkdtempSync(join(tmpdir(), 'quorvel-test-')));
-afterAll(() => rmSync(all, { recursive: true, force: true }));
+// A program that has just been ended may still write a last file meanwhile.
+afterAll(() => rmSync(all, { recursive: true, force: true, maxRetries: 5 }));
 
 /** An empty folder, which is deleted after the tests of the file that imports this. */
 export const newFolder = (): string => mkdtempSync(join(all, 'folder-'));

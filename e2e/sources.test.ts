@@ -5,7 +5,9 @@ import { newFolder } from '../dev/test-folder.js';
 import { TestApp, until } from './app.js';
 
 test('pages are loaded from their sources and updated after changes', async () => {
-  const server = await (await createServer({ cacheDir: newFolder(), logLevel: 'silent' })).listen();
+  // Otherwise Vite prepares the packages of all pages in the background, and still writes them after `close`.
+  const optimizeDeps = { noDiscovery: true };
+  const server = await (await createServer({ cacheDir: newFolder(), optimizeDeps, logLevel: 'silent' })).listen();
   const app = await TestApp.start({ env: { QV_DESKTOP_UI_DEV_URL: server.resolvedUrls!.local[0] } });
   try {
     const page = await app.page('/signin.html');
