@@ -74,7 +74,7 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
     } catch (e) {
       toast.error(`Could not move #${task.case_no}: ${sentenceOf(e)}`);
     }
-    place();
+    place(); // in the column that it has now: the new one, or after a refusal the old one
     setMoves(now => now.filter(other => other !== move));
   }
   const movesSoFar = useRef<Promise<unknown>>(Promise.resolve());
