@@ -15,7 +15,7 @@ const FLOORS = [
 const MAIN = ['src/contract', 'src/system', 'src/platform/platform'];
 const PAGE = ['ui/src/app', 'ui/src/features', 'ui/src/shared', 'ui/src/stores', 'ui/src/api', 'ui/src/kit', 'src/contract'];
 
-/** What each folder or module may import beside itself. The first match applies; the rest of dev and e2e may import anything. */
+/** What each folder or module may import beside itself. The first match applies; the rest of dev may import all but the tests. */
 const LAYERS = [
   ['src/contract', []],
   ['src/system', []],
@@ -46,6 +46,7 @@ function resolved(importer, name) {
 }
 
 function objection(importer, target) {
+  if (isIn(target, 'e2e')) return 'only tests may import the folder "e2e"';
   if (target.startsWith('node:')) return WITHOUT_NODE.some(place => isIn(importer, place)) && 'this code runs without Node.js';
   const [layer, allowed] = LAYERS.find(([place]) => isIn(importer, place)) ?? [];
   if (!layer) return false;

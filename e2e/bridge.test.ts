@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { connectAgent } from '../dev/bridge.js';
 import type { ActivityEntry } from '../src/contract/bridge.js';
 import type { Qv } from '../src/contract/channels.js';
-import { until } from './app.js';
+import { until } from '../dev/test-app.js';
 import { app, endSession, page } from './signed-in.js';
 
 declare const qv: Qv;

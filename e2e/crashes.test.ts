@@ -3,7 +3,7 @@ import { readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { run } from '../src/system/run.js';
-import { until } from './app.js';
+import { until } from '../dev/test-app.js';
 import { app } from './signed-in.js';
 
 const log = () => readFile(join(app.dataDir, 'logs/main.log'), 'utf8').catch(() => '');

@@ -1,7 +1,7 @@
 // Files and the server's own pages, each in a tab.
 import { expect, test } from 'vitest';
 import { PREVIEW_MAX_BYTES } from '../src/contract/data.js';
-import { until } from './app.js';
+import { until } from '../dev/test-app.js';
 import { app, button, desktop, page, startAnew } from './signed-in.js';
 
 function openTab(kind: 'preview' | 'web', params: object): Promise<void> {

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
-import { titleOf, until } from './app.js';
+import { titleOf, until } from '../dev/test-app.js';
 import { app, desktop, page } from './signed-in.js';
 
 const FILE = '/scrum/api/tasks/4/files/1/download';

@@ -8,7 +8,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { sayResult } from '../dev/agents/model/script.js';
 import { OPEN_TO_PAGES } from '../dev/pages.js';
 import { storedChats } from '../dev/stored-values.js';
-import { titleOf } from './app.js';
+import { titleOf } from '../dev/test-app.js';
 import {
   app,
   beforeStart,

@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
-import { until } from './app.js';
+import { until } from '../dev/test-app.js';
 import { app, button, desktop, model, openTabs, page, reloadPage, startAnew, v4, withAgents } from './signed-in.js';
 import { shows } from './terminal.js';
 

@@ -1,5 +1,5 @@
 import type { StandIn } from '../dev/server/stand-in.js';
-import { until, type TestApp } from './app.js';
+import { until, type TestApp } from '../dev/test-app.js';
 
 /** Signs in on the server's own login page, in a window of the app. The right field has the focus at once. */
 export async function logIn(app: TestApp, server: StandIn, email: string): Promise<void> {

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { prepareSignedIn } from '../dev/sessions.js';
 import { run } from '../src/system/run.js';
-import { clickAway, TestApp, titleOf, until } from './app.js';
+import { clickAway, TestApp, titleOf, until } from '../dev/test-app.js';
 
 let server: StandIn;
 let app: TestApp;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
 import { run } from '../src/system/run.js';
-import { TestApp, until } from './app.js';
+import { TestApp, until } from '../dev/test-app.js';
 import { reloadWith } from '../dev/stored-values.js';
 
 declare const qv: Qv;

@@ -13,7 +13,7 @@ import { newFolder } from '../dev/test-folder.js';
 import { feedText, THIS_SYSTEM } from '../src/main/updates/feed.js';
 import { sendSignal } from '../src/system/process-groups.js';
 import { run } from '../src/system/run.js';
-import { TestApp, until } from './app.js';
+import { TestApp, until } from '../dev/test-app.js';
 
 declare const qv: Qv;
 

@@ -6,8 +6,8 @@ import dbus from 'dbus-native';
 import type { Page } from 'playwright-core';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { run } from '../src/system/run.js';
-import { clickAway, TestApp, titleOf, until } from './app.js';
-import { TestPlatform } from './platform.js';
+import { clickAway, TestApp, titleOf, until } from '../dev/test-app.js';
+import { TestPlatform } from '../dev/test-platform.js';
 
 let app: TestPlatform;
 const stops: (() => void)[] = [];

@@ -4,8 +4,8 @@ import type { AddressInfo } from 'node:net';
 import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PDF_FRAME_ORIGIN } from '../src/contract/view.js';
-import { titleOf, until } from './app.js';
-import { TestPlatform } from './platform.js';
+import { titleOf, until } from '../dev/test-app.js';
+import { TestPlatform } from '../dev/test-platform.js';
 
 let app: TestPlatform;
 let server: Server;

@@ -7,8 +7,8 @@ import { portFile } from '../dev/pages.js';
 import { newFolder } from '../dev/test-folder.js';
 import { findBrowser } from '../src/platform/chromium/find.js';
 import { run } from '../src/system/run.js';
-import { TestApp, until } from './app.js';
-import { TestPlatform } from './platform.js';
+import { TestApp, until } from '../dev/test-app.js';
+import { TestPlatform } from '../dev/test-platform.js';
 
 let app: TestPlatform | undefined;
 afterEach(() => app?.stop());
@@ -114,7 +114,7 @@ test('a missing interface is reported, and shown once it is there', async () => 
   void reload(); // the second load replaces the first, which is no failure
   await reload();
   expect(await failure()).toBe('/index.html');
-  await cp('e2e/platform-ui', ui, { recursive: true });
+  await cp('dev/platform-ui', ui, { recursive: true });
   await reload();
   await (await app.page('/index.html')).getByText('Help').waitFor();
   expect(await app.run((_, log) => log)).toEqual([]);

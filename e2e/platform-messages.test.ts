@@ -6,8 +6,8 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { run } from '../src/system/run.js';
-import { until } from './app.js';
-import { TestPlatform } from './platform.js';
+import { until } from '../dev/test-app.js';
+import { TestPlatform } from '../dev/test-platform.js';
 
 interface TestBridge {
   ask(...args: unknown[]): Promise<unknown>;
@@ -165,7 +165,15 @@ test('other programs on this computer can read the files of the interface, and n
       });
     expect(await get('/index.html')).toBe(200);
     expect(await get('/index.html', 'localhost')).toBe(403); // a web page that guesses the port
-    for (const path of ['/private', '/../platform.ts', '/%2e%2e/platform.ts', '/..%2fplatform.ts', '/%', '/%00', '//etc/passwd'])
+    for (const path of [
+      '/private',
+      '/../test-platform.ts',
+      '/%2e%2e/test-platform.ts',
+      '/..%2ftest-platform.ts',
+      '/%',
+      '/%00',
+      '//etc/passwd',
+    ])
       expect(await get(path), path).toBe(404);
 
     const modeOf = async (name: string) => ((await stat(join(alone.dataDir, name))).mode & 0o777).toString(8);

@@ -8,8 +8,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ViewElement } from '../src/contract/view.js';
 import { OPEN_TO_PAGES } from '../dev/pages.js';
 import { run } from '../src/system/run.js';
-import { until } from './app.js';
-import { TestPlatform } from './platform.js';
+import { until } from '../dev/test-app.js';
+import { TestPlatform } from '../dev/test-platform.js';
 
 let app: TestPlatform;
 let server: Server;

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
-import { until } from './app.js';
+import { until } from '../dev/test-app.js';
 import { app, beforeStart, model, openTabs, page, startAnew, withAgents } from './signed-in.js';
 
 declare const qv: Qv;

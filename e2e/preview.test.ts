@@ -6,7 +6,7 @@ import { createServer, type ViteDevServer } from 'vite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { connectAgent, type Agent } from '../dev/bridge.js';
 import type { Qv } from '../src/contract/channels.js';
-import { until } from './app.js';
+import { until } from '../dev/test-app.js';
 import { app, button, desktop, hasFocus, openTabs, page, reloadPage, startAnew } from './signed-in.js';
 import { enter, shows, type as typeKeys } from './terminal.js';
 

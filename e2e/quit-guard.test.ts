@@ -6,8 +6,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type * as QuitGuardModule from '../src/main/lifecycle/quit-guard.js';
 import type * as OneWindowModule from '../src/main/windows/one-window.js';
 import type * as RunModule from '../src/system/run.js';
-import { until } from './app.js';
-import { TestPlatform } from './platform.js';
+import { until } from '../dev/test-app.js';
+import { TestPlatform } from '../dev/test-platform.js';
 
 const MODULE = pathToFileURL('build/src/main/lifecycle/quit-guard.js').href;
 const WINDOW_MODULE = pathToFileURL('build/src/main/windows/one-window.js').href;

@@ -7,7 +7,7 @@ import type { Failure } from '../dev/server/core/rules.js';
 import { SAMPLE_FOLDER } from '../dev/demo/sample-project.js';
 import { checkoutAt } from '../dev/github/checkout.js';
 import { sleep } from '../src/system/signal.js';
-import { uncaught } from './app.js';
+import { uncaught } from '../dev/test-app.js';
 import { withSampleProject } from './days-work.js';
 import { app, button, desktop, openTask, page, v4, withSampleData } from './signed-in.js';
 import { reloadWith } from '../dev/stored-values.js';

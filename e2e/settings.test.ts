@@ -7,7 +7,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { newFolder } from '../dev/test-folder.js';
 import { sleep } from '../src/system/signal.js';
 import { run } from '../src/system/run.js';
-import { TestApp } from './app.js';
+import { TestApp } from '../dev/test-app.js';
 
 const PREPARE = `
   import { readFileSync, writeSync } from 'node:fs';

@@ -7,7 +7,7 @@ import { desktop, v4 } from '../dev/server/both-servers.js';
 import { startStandIn } from '../dev/server/stand-in.js';
 import type { ViewElement } from '../src/contract/view.js';
 import { run } from '../src/system/run.js';
-import { clickAway, TestApp, until } from './app.js';
+import { clickAway, TestApp, until } from '../dev/test-app.js';
 import { logIn } from './log-in.js';
 
 let app: TestApp;

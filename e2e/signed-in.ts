@@ -7,7 +7,7 @@ import { prepareHome, type ToolId } from '../dev/agents/tools.js';
 import { startStandIn, type StandIn } from '../dev/server/stand-in.js';
 import { prepareSignedIn } from '../dev/sessions.js';
 import { reloadWith } from '../dev/stored-values.js';
-import { TestApp, until } from './app.js';
+import { TestApp, until } from '../dev/test-app.js';
 import { logIn } from './log-in.js';
 
 export let desktop: StandIn;

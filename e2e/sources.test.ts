@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { createServer } from 'vite';
 import { newFolder } from '../dev/test-folder.js';
-import { TestApp, until } from './app.js';
+import { TestApp, until } from '../dev/test-app.js';
 
 test('pages are loaded from their sources and updated after changes', async () => {
   // Otherwise Vite prepares the packages of all pages in the background, and still writes them after `close`.

@@ -11,7 +11,7 @@ import { openSettings } from '../src/main/settings.js';
 import { AGENT_POLL_MS } from '../src/main/windows/notifications.js';
 import { run } from '../src/system/run.js';
 import { sleep } from '../src/system/signal.js';
-import { clickAway, until } from './app.js';
+import { clickAway, until } from '../dev/test-app.js';
 import { logIn } from './log-in.js';
 import { app, beforeStart, button, desktop, findWorkbench, model, page, press, withAgents } from './signed-in.js';
 

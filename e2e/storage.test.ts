@@ -3,7 +3,7 @@ import { linkSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
-import { TestApp } from './app.js';
+import { TestApp } from '../dev/test-app.js';
 
 declare const qv: Qv;
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { run } from '../src/system/run.js';
 import { sleep } from '../src/system/signal.js';
-import { clickAway } from './app.js';
+import { clickAway } from '../dev/test-app.js';
 import * as day from './days-work.js';
 import { logIn } from './log-in.js';
 import { app, button, desktop, findWorkbench, model, openTabs, page, startAppAgain } from './signed-in.js';

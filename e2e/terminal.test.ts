@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sendSignal } from '../src/system/process-groups.js';
 import { run } from '../src/system/run.js';
-import { until } from './app.js';
+import { until } from '../dev/test-app.js';
 import { app, beforeStart, button, hasFocus, openTabs, page, press, reloadPage, startAnew, startAppAgain } from './signed-in.js';
 import { enter, panes, screenOf, shows, startWithTerminal, type } from './terminal.js';
 

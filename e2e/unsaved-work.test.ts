@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, onTestFinished, test } from 'vitest';
-import { until } from './app.js';
+import { until } from '../dev/test-app.js';
 import {
   app,
   button,

@@ -3,7 +3,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { run } from '../src/system/run.js';
-import { until } from './app.js';
+import { until } from '../dev/test-app.js';
 import { app, button, desktop, openTabs, page, press, startAnew } from './signed-in.js';
 import { type } from './terminal.js';
 

@@ -1,6 +1,6 @@
 // The workbench around the tabs, in the running app.
 import { expect, test } from 'vitest';
-import { until } from './app.js';
+import { until } from '../dev/test-app.js';
 import { app, desktop, v4 } from './signed-in.js';
 import { reloadWith } from '../dev/stored-values.js';
 

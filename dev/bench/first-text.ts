@@ -2,7 +2,7 @@
 import { readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { TestApp, until } from '../../e2e/app.js';
+import { TestApp, until } from '../test-app.js';
 import { agentName } from '../../src/contract/agent-tools.js';
 import type { Qv } from '../../src/contract/channels.js';
 import { startModel } from '../agents/model/model.js';

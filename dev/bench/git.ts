@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { TestApp } from '../../e2e/app.js';
+import { TestApp } from '../test-app.js';
 import type { Qv } from '../../src/contract/channels.js';
 import { openSettings } from '../../src/main/settings.js';
 import { PLAIN_GIT, checkoutAt, type Checkout } from '../github/checkout.js';

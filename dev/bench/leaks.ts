@@ -5,7 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { TestApp, until } from '../../e2e/app.js';
+import { TestApp, until } from '../test-app.js';
 import { sleep } from '../../src/system/signal.js';
 import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';

@@ -1,6 +1,6 @@
 // What a message between the page and the main process costs, compared to one of the browser's own debugging protocol.
 import type { ChromiumWindow } from '../../src/platform/chromium/window.js';
-import { TestPlatform } from '../../e2e/platform.js';
+import { TestPlatform } from '../test-platform.js';
 import { quantile, type BenchRow } from './row.js';
 
 declare const bench: { ask(): Promise<unknown>; onPiece(f: (piece: string) => void): () => void };

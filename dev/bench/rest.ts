@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { TestApp } from '../../e2e/app.js';
+import { TestApp } from '../test-app.js';
 import { scriptedTool } from '../agents/scripted-tool.js';
 import { startStandIn } from '../server/stand-in.js';
 import { prepareSignedIn } from '../sessions.js';

@@ -4,7 +4,7 @@ import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Terminal } from '@xterm/headless';
 import type { Page } from 'playwright-core';
-import { TestApp } from '../../e2e/app.js';
+import { TestApp } from '../test-app.js';
 import type { Qv } from '../../src/contract/channels.js';
 import { loadPseudoTerminals } from '../../src/system/pseudo-terminal.js';
 import { sleep } from '../../src/system/signal.js';

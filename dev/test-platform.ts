@@ -1,6 +1,6 @@
 // The platform without the app, controlled by a test: functions are sent as text and run in the main process.
 import type { Platform } from '../src/platform/platform.js';
-import { TestApp, until, type TestOptions } from './app.js';
+import { TestApp, until, type TestOptions } from './test-app.js';
 
 export class TestPlatform extends TestApp {
   #last = 0;
@@ -9,7 +9,7 @@ export class TestPlatform extends TestApp {
     return (await super.start(o)) as TestPlatform;
   }
   static override async prepare(o?: TestOptions): Promise<TestPlatform> {
-    return (await super.prepare({ program: 'build/e2e/platform-app.js', ...o })) as TestPlatform;
+    return (await super.prepare({ program: 'build/dev/platform-app.js', ...o })) as TestPlatform;
   }
 
   override async restart(...args: string[]): Promise<void> {

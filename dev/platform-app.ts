@@ -1,4 +1,4 @@
-// Starts the platform without the app, and runs in its main process what a test sends (see platform.ts).
+// Starts the platform without the app, and runs in its main process what a test sends (see test-platform.ts).
 import { fileURLToPath } from 'node:url';
 import { createPlatform } from '../src/platform/chromium/index.js';
 
@@ -6,7 +6,7 @@ const option = (name: string) => process.argv.find(a => a.startsWith(`--${name}=
 const platform = createPlatform({
   name: 'Quorvel Test',
   launcher: { command: ['/bin/true'], icon: '/icons/quorvel.png' },
-  ui: option('ui') ?? fileURLToPath(new URL('../../e2e/platform-ui', import.meta.url)),
+  ui: option('ui') ?? fileURLToPath(new URL('../../dev/platform-ui', import.meta.url)),
   headless: process.argv.includes('--headless'),
   dataDir: option('user-data-dir')!,
 });

@@ -5,13 +5,13 @@ import { chmod, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { startDisplay } from '../dev/display.js';
-import { AppPages, OPEN_TO_PAGES, portFile, until } from '../dev/pages.js';
+import { startDisplay } from './display.js';
+import { AppPages, OPEN_TO_PAGES, portFile, until } from './pages.js';
 import { run } from '../src/system/run.js';
 
 export { until };
 
-/** The uncaught errors of the app's own pages. `no-uncaught.ts` fails the test if there are any. */
+/** The uncaught errors of the app's own pages. `e2e/no-uncaught.ts` fails the test if there are any. */
 export const uncaught: string[] = [];
 const noteUncaught = (error: Error) => void uncaught.push(error.stack ?? error.message);
 
