@@ -24,6 +24,8 @@ test.each([
   ['ISIK', 'ışık'],
   ['strasse', 'Straße'],
   ['file', 'a ﬁle'],
+  ['log\u200bin\u00a0page', 'The log\u00adin page'],
+  ['don’t “skip”', `Don't "skip"`],
   ['', 'anything'],
 ])('"%s" finds %s', (typed, text) => expect(searchFor(` ${typed} `)(null, 'other', text)).toBe(true));
 

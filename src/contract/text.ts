@@ -35,14 +35,27 @@ export function cutStart(text: string, max: number): string {
 /** Like `cut`, with three dots after a text that was cut. */
 export const shorten = (text: string, max: number): string => (text.length > max ? `${cut(text, max)}...` : text);
 
+/** Pasted texts contain these characters, but nobody sees them. Those that join emoji or Persian letters are not among them. */
+const UNSEEN = /[\u00ad\u061c\u200b\u200e\u200f\u202a-\u202e\u2060-\u2069\ufeff]/g;
+
+/** What a user has typed or pasted, as a server can find it. A Japanese blank stays, since it is typed in titles, too. */
+export const searchText = (typed: string): string =>
+  typed
+    .normalize('NFC')
+    .replace(UNSEEN, '')
+    .replace(/[^\S\u3000]/g, ' ');
+
 /**
- * A text as searches compare it, without accents, case or Unicode form, so that "cafe" finds "CAFÉ". Other marks, as in Hindi or
- * Japanese, are letters and stay.
+ * A text as searches compare it, without accents, case, Unicode form or curly quotes, so that "cafe" finds "CAFÉ". Other marks, as
+ * in Hindi or Japanese, are letters and stay.
  */
 export const searchForm = (text: string): string =>
   text
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
+    .replace(UNSEEN, '')
+    .replace(/[‘’]/g, "'")
+    .replace(/[“”„]/g, '"')
     .toUpperCase() // first to capitals, as "ß" and "SS", or "ı" and "I", match only there
     .toLowerCase()
     .normalize('NFC');

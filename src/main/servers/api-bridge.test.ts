@@ -55,6 +55,16 @@ test('a query keeps its order, and leaves out empty values', async () => {
   expect(seen[0]!.headers).toMatchObject({ accept: 'application/json', 'x-requested-with': 'XMLHttpRequest' });
 });
 
+test('a search text that was pasted reaches the server as people type it', async () => {
+  const asked = async (q: string) => {
+    await call({ path: '/wiki/docs/api/search', query: { q } });
+    return new URL(seen.at(-1)!.url, origin).searchParams.get('q');
+  };
+  expect(await asked('\ufeffCafe\u0301\u00a0log\u200bin\u2060')).toBe('Café login');
+  for (const text of ['👩‍💻 ❤️', 'می‌خواهم', '報告\u3000書', '“don’t”']) expect(await asked(text)).toBe(text);
+  expect(await asked('\u200b')).toBeNull();
+});
+
 test('a request with an address outside the server or an unknown method is never sent', async () => {
   const refused = [{ path: '//other.example/x' }, { path: 'x' }, { path: '/\\other.example' }, { path: '/x', method: 'TRACE' }];
   for (const request of refused) expect(await call(request)).toEqual({ ok: false, status: 400, error: 'Invalid request.' });

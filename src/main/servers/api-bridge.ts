@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
 import { AUTH_EXCHANGE_PATH } from '../../contract/signin.js';
+import { searchText } from '../../contract/text.js';
 import type { Sessions } from '../../platform/platform.js';
 import { SESSION_PARTITION } from './cookie-stores.js';
 import { hasLoginPath } from './urls.js';
@@ -71,9 +72,13 @@ function neverLeft(e: unknown): boolean {
   return NO_CONNECTION.includes(code ?? '') || (cause !== undefined && neverLeft(cause));
 }
 
+/** The parameters in which users and agents search for words. */
+const SEARCHES = ['q', 'search'];
+
 function addressOf(call: ServerCall, serverOrigin: string): URL {
   const url = new URL(call.path, serverOrigin);
-  for (const [name, value] of Object.entries(call.query ?? {})) {
+  for (const [name, asked] of Object.entries(call.query ?? {})) {
+    const value = SEARCHES.includes(name) && typeof asked === 'string' ? searchText(asked) : asked;
     if (Array.isArray(value)) for (const item of value) url.searchParams.append(`${name}[]`, String(item));
     else if (value !== undefined && value !== null && value !== '') url.searchParams.set(name, String(value));
   }
