@@ -1,5 +1,7 @@
 // The desktop server's records of agents, including those that work on tasks of v4 production.
 import { SOURCE_DESKTOP } from '#contract/data.js';
+import { taskKeyOf } from '#contract/task.js';
+import { searchForm } from '#contract/text.js';
 import {
   readAgentProfile,
   readBoard,
@@ -20,6 +22,7 @@ import {
   type SpinoffRequest,
   type TaskAgentThread,
 } from './agent-board-records.js';
+import type { ProjectSummary } from './projects.js';
 import { keyed, list, orNull, type Reader } from './readers.js';
 import { ApiError, apiGet, apiList, apiRecord, requireRecord, requestApi } from './request.js';
 
@@ -71,6 +74,22 @@ export const fetchThreads = (query: { project?: string | undefined; days: number
 
 export const searchWorkItems = (query: { q: string; project?: string | undefined; kind?: string | undefined }) =>
   apiList(`${BASE}/work-items/search`, SOURCE_DESKTOP, readWorkItem, query);
+
+/**
+ * Finds a project's task by its number: "12", "#12", "ALP-12" or "alp 12". The search by title knows no numbers, and v4 production
+ * has no other search.
+ */
+export async function findByNumber(typed: string, { uniqId, shortName, source }: ProjectSummary) {
+  const text = searchForm(typed);
+  const name = searchForm(shortName);
+  const [, digits] = /^[\s#-]*(\d+)\s*$/.exec(text.startsWith(name) ? text.slice(name.length) : text) ?? [];
+  if (!digits || source !== SOURCE_DESKTOP) return [];
+  const case_no = Number(digits);
+  const key = taskKeyOf({ case_no, project: { short_name: shortName } });
+  const found = await searchWorkItems({ q: key, project: uniqId });
+  return found.filter(item => item.key === key).map(item => ({ ...item, case_no }));
+}
+
 /** An address can contain some hundred references. */
 const REFS_AT_ONCE = 100;
 /** The result is by reference: a task's key or uniq id. Unknown ones are missing. */

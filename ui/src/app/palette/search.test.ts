@@ -91,3 +91,28 @@ test('found tasks push no entry away from the pointer, unless it never rests', a
   }
   expect(seen).toEqual([2, 2, 2, 2, 3, 3]);
 });
+
+test('a task is found by its number, and does not stay for a shorter one', async () => {
+  const item = (case_no: number) => ({ id: case_no, key: `ALP-${case_no}`, title: `Task of May ${case_no}` });
+  fakeQv({
+    'api:request'({ path, query }) {
+      const isByKey = path.endsWith('/work-items/search') && query?.['project'] === 'alpha' && query['q'] === 'ALP-12';
+      const tasksByGroup = { all: [12, 5].map(id => ({ id, title: `${id} of 12`, case_no: id })) };
+      const other = path.endsWith('/search') ? [] : { id: 11, tasksByGroup };
+      return { ok: true, status: 200, data: isByKey ? [120, 12].map(item) : other };
+    },
+  });
+  const { result, rerender } = renderHook(({ query }) => useTaskSearch(alpha, query, false), { initialProps: { query: '' } });
+  for (const query of ['12', '#12', 'ALP-12', 'alp 12', 'alp12', '１２\u200b']) {
+    rerender({ query });
+    await pass(250);
+    expect(
+      result.current.hits.map(({ title }) => title),
+      query,
+    ).toEqual(['Task of May 12', '5 of 12']);
+  }
+  rerender({ query: 'ALP-1' });
+  expect(result.current.hits).toEqual([]);
+  await pass(250);
+  expect(result.current.hits.map(({ case_no }) => case_no)).toEqual([12, 5]); // by their titles
+});

@@ -1,5 +1,6 @@
 // Searches for tasks on the server, and for everything else by the words of its entry.
 import { searchForWords } from '#contract/text.js';
+import { findByNumber } from '../../api/agent-board.js';
 import { fetchBacklog } from '../../api/backlog.js';
 import { resolveProject, type ProjectSummary } from '../../api/projects.js';
 import { useSearch } from '../../shared/search/use-search.js';
@@ -18,8 +19,9 @@ export interface TaskHit {
 async function searchPaletteTasks(project: ProjectSummary, search: string): Promise<TaskHit[]> {
   const { id, source } = await resolveProject(project.uniqId, project.source);
   const query = { project_id: id, group_by: 'none', page_size: PALETTE_TASK_LIMIT, search };
-  const { tasksByGroup } = await fetchBacklog(query, source);
-  return Object.values(tasksByGroup).flat().slice(0, PALETTE_TASK_LIMIT);
+  const [numbered, { tasksByGroup }] = await Promise.all([findByNumber(search, project), fetchBacklog(query, source)]);
+  const others = Object.values(tasksByGroup).flat();
+  return [...numbered, ...others.filter(task => task.id !== numbered[0]?.id)].slice(0, PALETTE_TASK_LIMIT);
 }
 
 const NO_HITS: readonly TaskHit[] = [];
@@ -28,7 +30,8 @@ export function useTaskSearch(project: ProjectSummary | null, query: string, isA
   const text = query.trim();
   const search = project && text.length >= PALETTE_MIN_QUERY_CHARS ? `${project.uniqId} ${text}` : '';
   const find = () => searchPaletteTasks(project!, text);
-  const stillFits = ({ case_no, title }: TaskHit) => searchForWords(text)(`${project?.shortName}-${case_no}`, title);
+  // Not by its number, or Enter would open ALP-12 for "ALP-1".
+  const stillFits = ({ title }: TaskHit) => searchForWords(text)(title);
   const { hits, error, searching } = useSearch(search, find, PALETTE_SEARCH_DELAY_MS, stillFits, isAmongOthers);
   return { hits: hits ?? NO_HITS, error, searching };
 }

@@ -109,6 +109,31 @@ test('while answers are slow, mentions that no longer fit are not offered, and t
   expect([box().value, sent], 'an empty menu does not wait for the pointer').toEqual(['@cart.ts ', []]);
 });
 
+test('tasks of the own project are offered first, also by their number, and nothing is "not found" while a search goes on', async () => {
+  const item = (id: number, key: string, project_name: string) => ({ id, key, title: 'Fix #12', project_name });
+  const tasks = [item(1, '#12', 'Beta'), item(2, 'ALP-3', 'Alpha'), item(3, 'ALP-12', 'Alpha')];
+  let answerWiki = () => {};
+  const wiki = new Promise<void>(resolve => (answerWiki = resolve));
+  fakeQv({
+    async 'api:request'({ path, query }) {
+      if (path.startsWith('/wiki/')) await wiki;
+      const found = query?.['q'] === '#12' ? tasks : [];
+      return { ok: true, status: 200, data: query?.['project'] ? tasks.slice(2) : found };
+    },
+    'chat:files': () => ({ folder: true, files: [] }),
+  });
+  act(() => void useWorkbench.setState(({ project }) => ({ projects: [project!] })));
+  type('@#12');
+  await waitFor(() => expect(options()).toEqual(['ALP-12 Fix #12', 'ALP-3 Fix #12', '#12 Fix #12']), PATIENCE);
+
+  type('@none');
+  const status = () => screen.getByRole('listbox').parentElement!.textContent;
+  await waitFor(() => expect(options()).toEqual([]), PATIENCE);
+  expect(status()).toContain('Searching...');
+  answerWiki();
+  await waitFor(() => expect(status()).toContain('No matches.'), PATIENCE);
+});
+
 test('of dropped files, four images are attached and every other one is refused with its reason', async () => {
   const files = ['application/pdf', ...Array<string>(5).fill('image/png')].map(type => new File(['x'], 'shot', { type }));
   fireEvent.drop(box(), { dataTransfer: { types: ['Files'], files } });

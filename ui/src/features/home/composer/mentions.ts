@@ -3,7 +3,9 @@ import { useState } from 'react';
 import { MAX_FILE_QUERY_CHARS, MAX_FILE_RESULTS } from '#contract/chat.js';
 import { cut, searchFor } from '#contract/text.js';
 import { textOf } from '#contract/values.js';
-import { searchWorkItems } from '../../../api/agent-board.js';
+import { findByNumber, searchWorkItems } from '../../../api/agent-board.js';
+import type { WorkItem } from '../../../api/agent-board-records.js';
+import type { ProjectSummary } from '../../../api/projects.js';
 import { anyText, integer, list, record } from '../../../api/readers.js';
 import type { Source } from '../../../api/source.js';
 import { wikiRows } from '../../../api/wiki-request.js';
@@ -32,8 +34,13 @@ export function mentionQuery(text: string, caret: number): { query: string; star
 
 const readWikiHits = list(record({ id: integer, title: anyText, space: textOf }));
 
-async function findTasks(q: string): Promise<MentionItem[]> {
-  return (await searchWorkItems({ q })).map(({ id, key, title, project_name }) => {
+/** The tasks of the chat's own project come first: agents call ALP-12 "#12", which may be another project's key. */
+async function findTasks(q: string, project: ProjectSummary | undefined): Promise<MentionItem[]> {
+  const [numbered, found] = await Promise.all([project ? findByNumber(q, project) : [], searchWorkItems({ q })]);
+  const others = found.filter(({ id }) => id !== numbered[0]?.id);
+  const isOwn = ({ project_name }: WorkItem) => project_name === project?.name;
+  const items = [...numbered, ...others.filter(isOwn), ...others.filter(item => !isOwn(item))];
+  return items.map(({ id, key, title, project_name }) => {
     const label = `${key} ${title}`;
     return { key: `task:${id}`, label, description: project_name, insert: label };
   });
@@ -69,7 +76,8 @@ export function useMentionSearch(query: string | null, { projectId, source }: Me
   const serverQuery = typed.length >= MIN_SEARCH_CHARS ? typed : '';
   const stillFits = ({ label }: MentionItem) => searchFor(typed)(label);
   const [hasItems, setHasItems] = useState(false);
-  const tasks = useSearch(serverQuery, () => findTasks(typed), SEARCH_DELAY_MS, stillFits, hasItems);
+  const project = allProjects.find(({ uniqId }) => uniqId === projectId);
+  const tasks = useSearch(serverQuery, () => findTasks(typed, project), SEARCH_DELAY_MS, stillFits, hasItems);
   const wikiQuery = serverQuery && `${source} ${serverQuery}`;
   const pages = useSearch(wikiQuery, () => findWikiPages(typed, source), SEARCH_DELAY_MS, stillFits, hasItems);
   const fileQuery = typed && projectId ? `${projectId} ${typed}` : '';
@@ -86,7 +94,7 @@ export function useMentionSearch(query: string | null, { projectId, source }: Me
   function statusLine() {
     if (tasks.error) return tasks.error;
     if (!serverQuery) return `Type ${MIN_SEARCH_CHARS} or more characters to search tasks.`;
-    if (tasks.searching) return 'Searching...';
+    if ([tasks, pages, files].some(({ searching }) => searching)) return 'Searching...';
     return items.length === 0 ? 'No matches.' : undefined;
   }
   return { items, status: statusLine() };
