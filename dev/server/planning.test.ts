@@ -36,7 +36,7 @@ test("overdue tasks are those due before today, by the server's clock", async ()
     return (await ann.get<{ items: { id: number }[] }>(path)).data.items.map(task => task.id);
   };
   expect([await due('overdue'), await due('upcoming')]).toEqual([[6], [7, 4]]);
-  server.clock({ advance: 86_400_000 });
+  server.clock({ advance: 25 * 3_600_000 }); // the day on which the clocks go back has as many hours
   expect([await due('overdue'), await due('upcoming')]).toEqual([[6, 7], [4]]);
 });
 

@@ -45,6 +45,9 @@ export const searchText = (typed: string): string =>
     .replace(UNSEEN, '')
     .replace(/[^\S\u3000]/g, ' ');
 
+/** Reads the wide digits and signs that Japanese and Chinese input methods type, as in "１：３０". */
+export const plainDigits = (text: string): string => text.normalize('NFKC').trim();
+
 /**
  * A text as searches compare it, without accents, case, Unicode form or curly quotes, so that "cafe" finds "CAFÉ". Other marks, as
  * in Hindi or Japanese, are letters and stay.

@@ -1,4 +1,5 @@
 // How each field of a task is saved, wherever it is edited.
+import { plainDigits } from '#contract/text.js';
 import type { BacklogTask } from './backlog.js';
 import type { TaskDetail } from './task-detail.js';
 import { parseDuration } from './task-fields.js';
@@ -54,12 +55,12 @@ export const taskEdits = {
     text: day ?? '',
   }),
   storyPoints(text: string): TaskEdit {
-    const change = { story_point: Number(text) };
+    const change = { story_point: Number(plainDigits(text)) };
     return { field: 'story-point', body: change, change, text };
   },
   estimate: (text: string): TaskEdit => ({
     field: 'estimate',
-    body: { estimated_hours: text.trim() },
+    body: { estimated_hours: plainDigits(text) },
     change: { estimated_hours: parseDuration(text) },
     text,
   }),

@@ -1,4 +1,5 @@
 // Checks the fields of a task, and formats estimates.
+import { plainDigits } from '#contract/text.js';
 import { numberOf } from '#contract/values.js';
 
 export const PRIORITY_OPTIONS = [
@@ -23,10 +24,10 @@ export function checkTaskTitle(text: string): string | null {
 }
 
 export const checkStoryPoints = (text: string): string | null =>
-  /^\d*$/.test(text.trim()) ? null : 'Story points must be a whole number (0 or more)';
+  /^\d*$/.test(plainDigits(text)) ? null : 'Story points must be a whole number (0 or more)';
 
 export const checkDuration = (text: string): string | null =>
-  text.trim() === '' || DURATION_PATTERN.test(text.trim()) ? null : 'Use HH:MM, e.g. 2:30';
+  text.trim() === '' || DURATION_PATTERN.test(plainDigits(text)) ? null : 'Use HH:MM, e.g. 2:30';
 
 /** Empty if there is no estimate. */
 export function formatDuration(seconds: number | null | undefined): string {
@@ -37,6 +38,6 @@ export function formatDuration(seconds: number | null | undefined): string {
 
 /** In seconds; 0 if the text is not a duration. */
 export function parseDuration(text: string): number {
-  const [, hours, minutes] = DURATION_PATTERN.exec(text.trim()) ?? [];
+  const [, hours, minutes] = DURATION_PATTERN.exec(plainDigits(text)) ?? [];
   return Number(hours ?? 0) * 3600 + Number(minutes ?? 0) * 60;
 }

@@ -1,3 +1,5 @@
+import { plainDigits } from '#contract/text.js';
+
 /** Created when it is first used, as this takes a while. */
 let day: Intl.DateTimeFormat | undefined;
 const dayFormat = () => (day ??= new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'short', day: 'numeric' }));
@@ -61,7 +63,7 @@ function yearOf(day: string, before: string | null): string {
 
 /** The typed date as YYYY-MM-DD. A single number is a day in the month of `before`, the date that it replaces. */
 export function readDate(text: string, before: string | null): string | null {
-  let [year, month, day] = numbersOf(text);
+  let [year, month, day] = numbersOf(plainDigits(text));
   if (!month) [year, month] = before?.split('-') ?? [];
   if (!month || !day) return null;
   const dayOfYear = `${month.padStart(2, '0')}-${day.padStart(2, '0')}`;

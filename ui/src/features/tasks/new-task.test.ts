@@ -13,7 +13,7 @@ test('empty fields are left to the server', () => {
     priority: '1',
   });
   const ids = { typeId: '1', assignee: '7', sprint: '21', agent: '2' };
-  expect(sent({ ...ids, dueDate: '2026-05-10', storyPoints: '3', estimate: ' 100:00 ' })).toMatchObject({
+  expect(sent({ ...ids, dueDate: '2026-05-10', storyPoints: '３', estimate: ' 100：00 ' })).toMatchObject({
     type_id: 1,
     assign_to: 7,
     milestone_id: 21,

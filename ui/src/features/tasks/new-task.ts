@@ -1,6 +1,7 @@
 // What a new task needs, and how it is created.
 import { SOURCE_V4 } from '#contract/data.js';
 import { typedToHtml } from '#contract/html-text.js';
+import { plainDigits } from '#contract/text.js';
 import type { BacklogPage } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle } from '../../api/task-fields.js';
@@ -74,8 +75,8 @@ export const newTaskBody = (projectId: number, form: NewTaskForm) => ({
   assign_to: chosenId(form.assignee),
   milestone_id: chosenId(form.sprint),
   due_date: form.dueDate || undefined,
-  story_point: form.storyPoints.trim() ? Number(form.storyPoints) : undefined,
-  estimated_hours: form.estimate.trim() || undefined,
+  story_point: form.storyPoints.trim() ? Number(plainDigits(form.storyPoints)) : undefined,
+  estimated_hours: plainDigits(form.estimate) || undefined,
 });
 
 /** Creates the task. Once the server has it, a failure to assign its agent is not reported as a failed creation. */

@@ -260,8 +260,11 @@ test.each([
   ['1/15/0202', null],
   ['Jan 15', null],
   [' ', null],
-])('of a date in 2030, "%s" makes %s', (text, date) => {
+  ['２０２７／０１／１５', '2027-01-15'],
+])('on December 29, 2026, "%s" makes of a date in 2030 %s', (text, date) => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 29, 12), toFake: ['Date'] });
   expect(readDate(text, '2030-05-10')).toBe(date);
+  vi.useRealTimers();
 });
 
 test.each([

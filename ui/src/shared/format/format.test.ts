@@ -86,6 +86,7 @@ const cases: [string, (value: never) => unknown, [unknown, unknown][]][] = [
     [
       ['2:30', 9000],
       [' 120:00 ', 432_000],
+      ['１：３０', 5400],
       ['1:5', 0],
       ['1:60', 0],
       ['1234:00', 0],
@@ -98,6 +99,7 @@ const cases: [string, (value: never) => unknown, [unknown, unknown][]][] = [
     [
       ['', null],
       ['0:05', null],
+      ['１：３０', null],
       ['1:60', 'Use HH:MM, e.g. 2:30'],
       ['2', 'Use HH:MM, e.g. 2:30'],
     ],
@@ -107,6 +109,7 @@ const cases: [string, (value: never) => unknown, [unknown, unknown][]][] = [
     checkStoryPoints,
     [
       [' 8 ', null],
+      ['８', null],
       ['', null],
       ['2.5', 'Story points must be a whole number (0 or more)'],
       ['-1', 'Story points must be a whole number (0 or more)'],
