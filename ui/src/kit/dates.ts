@@ -1,14 +1,23 @@
 import { plainDigits } from '#contract/text.js';
 
-/** Created when it is first used, as this takes a while. */
-let day: Intl.DateTimeFormat | undefined;
-const dayFormat = () => (day ??= new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'short', day: 'numeric' }));
+/**
+ * Formats local times. The browser's format is created when it is first used, as this takes a while, and would stay in the time
+ * zone of that moment even if the computer travels. So it is in UTC, and gets the local time as if it were that.
+ */
+export function timeFormat(options: Intl.DateTimeFormatOptions): (time: Date | number) => string {
+  let format: Intl.DateTimeFormat | undefined;
+  return time => {
+    format ??= new Intl.DateTimeFormat(undefined, { ...options, timeZone: 'UTC' });
+    const date = new Date(time);
+    return format.format(date.getTime() - date.getTimezoneOffset() * 60_000);
+  };
+}
 
 /** "May 10, 2026", as the user's system writes it. */
-export const formatDate = (date: Date | number): string => dayFormat().format(date);
+export const formatDate = timeFormat({ year: 'numeric', month: 'short', day: 'numeric' });
 
 /** The system's language for dates. The app itself is in English, so a field for a number or a time needs this as its `lang`. */
-export const dateLocale = (): string => dayFormat().resolvedOptions().locale;
+export const dateLocale = (): string => new Intl.DateTimeFormat().resolvedOptions().locale;
 
 const numericFormat = () =>
   new Intl.DateTimeFormat(undefined, {

@@ -1,3 +1,5 @@
+import { timeFormat } from '../../kit/dates.js';
+
 const MINUTE_MS = 60_000;
 
 /** "2.5s", "42s", "1m 5s" */
@@ -14,11 +16,9 @@ export function formatElapsed(ms: number): string {
     .join(' ');
 }
 
-/** Created at its first use, since that takes a while. */
-let messageTime: Intl.DateTimeFormat | undefined;
+const messageTime = timeFormat({ month: '2-digit', day: '2-digit', hour: 'numeric', minute: '2-digit' });
 
 export function formatMessageTime(iso: string): string {
   const time = Date.parse(iso);
-  messageTime ??= new Intl.DateTimeFormat(undefined, { month: '2-digit', day: '2-digit', hour: 'numeric', minute: '2-digit' });
-  return Number.isNaN(time) ? '' : messageTime.format(time);
+  return Number.isNaN(time) ? '' : messageTime(time);
 }

@@ -13,7 +13,9 @@ test('a comment is shown in the format in which it was written, and nothing in i
       source="qd"
       onCommentPosted={() => {}}
       comments={[
-        comment(1, '<P class="x">In <b>bold</b><img src=x onerror="alert(1)"></P>', { created: new Date(2026, 2, 1, 12).toISOString() }),
+        comment(1, '<P class="x">In <b>bold</b><img src=x onerror="alert(1)"></P>', {
+          created: new Date(2026, 2, 1, 12).toISOString(),
+        }),
         comment(2, 'One **line**\nand another'),
         comment(3, 'Use <input> here', { author_name: '', author_last_name: null }),
       ]}

@@ -1,4 +1,5 @@
 import { afterAll, describe, expect, test } from 'vitest';
+import { formatDate } from '../../kit/dates.js';
 import { daysBetween, formatDueDate, isPast, localDay, parseServerTime, today } from './dates.js';
 
 const zone = process.env['TZ'];
@@ -14,6 +15,7 @@ describe.each(['America/New_York', 'Pacific/Auckland', 'America/Santiago'])('in 
     const at = (day: number, hour: number, minute = 0) => new Date(2026, 4, day, hour, minute).getTime();
     for (const due of ['2026-05-10', '2026-05-10 00:00:00', '2026-05-10T23:30:00Z']) {
       expect(formatDueDate(due)).toMatch(/^May 10/);
+      expect(formatDate(localDay(due)!)).toBe('May 10, 2026'); // it was first used in another zone
       expect([isPast(due, at(10, 0)), isPast(due, at(10, 23, 59)), isPast(due, at(11, 0))]).toEqual([false, false, true]);
     }
   });

@@ -1,5 +1,6 @@
 // Calculates shares and ratios from a report.
 import type { TokenTotals, UsagePeriod } from '../../../api/agent-report.js';
+import { timeFormat } from '../../../kit/dates.js';
 import { localDay } from '../../../shared/format/dates.js';
 
 const HEAT_THRESHOLDS = [0.25, 0.5, 0.75];
@@ -46,10 +47,10 @@ export function tokenMix({ total, input, output, cache_read, cache_write }: Toke
 }
 
 function periodLabel(options: Intl.DateTimeFormatOptions, toDay = (period: string) => period) {
-  const format = new Intl.DateTimeFormat(undefined, options);
+  const format = timeFormat(options);
   return (period: string): string => {
     const day = localDay(toDay(period));
-    return day ? format.format(day) : period;
+    return day ? format(day) : period;
   };
 }
 export const dayLabel = periodLabel({ month: 'short', day: 'numeric' });

@@ -1,5 +1,6 @@
 // The texts in a session's row. `now` is in milliseconds.
 import type { BoardSession } from '../../../api/agent-board-records.js';
+import { timeFormat } from '../../../kit/dates.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
 import { formatSeconds } from '../../../shared/format/format-time.js';
 import { isLiveState, STATE_LOOKS, type BoardItem } from './board-items.js';
@@ -14,12 +15,12 @@ export function liveActiveSeconds({ active_seconds, status, last_event_at }: Boa
   return recorded + Math.min(LIVE_SECONDS_MAX, Math.max(0, Math.round((now - lastEvent) / 1000)));
 }
 
-const dateAndTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const dateAndTime = timeFormat({ dateStyle: 'medium', timeStyle: 'short' });
 
 /** Null for a time that is missing or unreadable. */
 export function formatMoment(serverTime: string | null): string | null {
   const time = parseServerTime(serverTime);
-  return time === null ? null : dateAndTime.format(time);
+  return time === null ? null : dateAndTime(time);
 }
 
 /** A title for a session without a task. */
