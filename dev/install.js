@@ -56,12 +56,17 @@ function fail(sentence) {
   process.exit(1);
 }
 
+/** Changes with the packages that the app needs, and with those that are there: npm keeps a list of them. */
+function stateOfPackages() {
+  const lists = ['package-lock.json', 'node_modules/.package-lock.json'].map(name => join(root, name));
+  const hash = createHash('sha256');
+  for (const list of lists.filter(existsSync)) hash.update(readFileSync(list));
+  return hash.digest('hex');
+}
+
 function installPackages() {
-  const wanted = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .digest('hex');
   const note = join(root, 'node_modules/.installed-lock');
-  if (existsSync(note) && readFileSync(note, 'utf8') === wanted) return;
+  if (existsSync(note) && readFileSync(note, 'utf8') === stateOfPackages()) return;
   console.log('Installing npm packages ...');
   // npm is started by its script, as it is no program of its own on Windows. Other package managers give the path of theirs.
   const { npm_execpath: script = '' } = process.env;
@@ -70,7 +75,7 @@ function installPackages() {
     : spawnSync('npm', NPM_ARGS, { cwd: root, stdio: 'inherit' });
   if (done.status !== 0) fail('The npm packages could not be installed; the lines above say why.');
   mkdirSync(join(root, 'node_modules'), { recursive: true });
-  writeFileSync(note, wanted);
+  writeFileSync(note, stateOfPackages());
 }
 
 const onPath = name => (process.env.PATH ?? '').split(delimiter).some(folder => folder && existsSync(join(folder, name)));

@@ -145,6 +145,7 @@ const NEED_SCRIPTS: ToolId[] = ['claude', 'opencode'];
 const NPM_OPTIONS = [
   '--include=optional', // the programs themselves are optional packages, which the user's settings may omit
   '--engine-strict=false', // a tool may ask for a newer Node.js than it needs
+  '--min-release-age=0', // the user's settings may refuse packages of the last few days
   '--fetch-retry-maxtimeout=5000', // without a network, npm would otherwise wait for more than a minute
   '--fetch-retry-mintimeout=1000',
 ];
