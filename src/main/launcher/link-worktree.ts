@@ -23,6 +23,7 @@ export async function ensureWorktree(root: string, { key, title, uniqId }: LinkT
   const { list, owners, branch: known } = await findTaskBranch(root, task);
   if (known) return createTaskWorktree(root, { ...task, branchName: known.name }, originRef(known.name));
   // In a project without a short name the key is a number such as "#12", which is in no other branch's name.
-  const earlier = list.local.find(name => !owners.has(name) && `${name}-`.startsWith(`${BRANCH_PREFIX}${key}-`));
+  const own = BRANCH_PREFIX + key;
+  const earlier = list.local.find(name => !owners.has(name) && (name === own || name.startsWith(`${own}-`)));
   return createTaskWorktree(root, { ...task, branchName: earlier ?? unclaimedName(branchName(key, title), task, owners) });
 }

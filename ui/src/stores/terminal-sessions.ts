@@ -176,10 +176,12 @@ export function killTerminalSession(key: string): void {
   listeners.delete(key);
 }
 
+/** The id of the tab that has the session in one of its panes. */
+export const tabOfSession = (key: string): string => key.split('::', 1)[0]!;
+
 /** Ends the programs in all panes of a tab. */
 export function killTabTerminalSessions(tabId: string): void {
-  for (const key of [...sessions.keys()]) if (key.startsWith(`${tabId}::`)) killTerminalSession(key);
-  killTerminalSession(tabId);
+  for (const key of [...sessions.keys()]) if (tabOfSession(key) === tabId) killTerminalSession(key);
 }
 
 export type TerminalEnd = { error: string } | { exitCode: number };

@@ -9,7 +9,7 @@ import { isV4, sourceOf, type Source } from '../api/source.js';
 import type { TaskDetail } from '../api/task-detail.js';
 import { persistedIn } from './stored-values.js';
 import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabKind, type TabParams } from './tabs.js';
-import { isTerminalRunning, killTabTerminalSessions, terminalOfProcess } from './terminal-sessions.js';
+import { isTerminalRunning, killTabTerminalSessions, tabOfSession, terminalOfProcess } from './terminal-sessions.js';
 
 /** An agent's session that the details pane continues in a terminal. */
 export interface ResumeTarget {
@@ -108,11 +108,12 @@ const initial: Saved = {
   project: null,
 };
 
-/** A restored terminal starts its tool again, but without its prompt: an agent must never start work unasked. */
+/** What a restored terminal does without. It starts its tool again, but an agent must never start work unasked. */
+const ORDERS: readonly string[] = ['prompt', 'purpose', 'autoApprove', 'startHidden', 'unasked'];
+
 function withoutOrders(tab: Tab): Tab {
   if (tab.kind !== 'terminal' || !tab.params) return tab;
-  const { prompt: _, purpose: __, autoApprove: ___, startHidden: ____, unasked: _____, ...params } = tab.params;
-  return { ...tab, params };
+  return { ...tab, params: Object.fromEntries(Object.entries(tab.params).filter(([name]) => !ORDERS.includes(name))) };
 }
 
 const savedOf = ({ tabs, activeTabId, splitTabId, leftCollapsed, rightCollapsed, project }: Saved): Saved => ({
@@ -260,7 +261,7 @@ export function showAgent(tabId: string): void {
 /** The terminal tab in which an agent's process runs. */
 export function tabOfProcess(pid: unknown): Tab | undefined {
   const terminal = typeof pid === 'number' && terminalOfProcess(pid);
-  return terminal ? useWorkbench.getState().tabs.find(({ id }) => `${terminal}::`.startsWith(`${id}::`)) : undefined;
+  return terminal ? useWorkbench.getState().tabs.find(({ id }) => id === tabOfSession(terminal)) : undefined;
 }
 
 /** Brings this tab to the front. False if there is none. */
