@@ -109,6 +109,10 @@ const continuesLine = (row: string) => `${row}>0&&${BUFFER}.getLine(${row})?.isW
 /**
  * For each row of a long line, the terminal's search begins again at the start of the line, so that one of 300 kB stops the window
  * for many seconds: https://github.com/xtermjs/xterm.js/issues/6148.
+ *
+ * The library comes minified. Where a row is searched, `s` and `a` are the row and the column at which that begins, `u` is the
+ * whole line: its text `p` and where each of its rows begins there, `T`. `v` is the place of the column in that text, and `n` the
+ * options. Where the rows are counted, `h` or `p` is the next one, or `T` on the way up, and the options are `i` or `t`.
  */
 const longLinesAreSearchedOnce = changeLibrary(/addon-search/, [
   // A line is searched from its first row. Only a search for whole words, which gives up at a part of a word, needs the others.

@@ -1,5 +1,5 @@
 // What the app asks of the desktop: windows, web pages embedded in them, cookies, dialogs, notifications.
-// The app imports only these types; the folder chromium/ implements them.
+// The folder chromium/ implements these types. Only index.ts, where the app starts, knows about it.
 import type { PageConversion } from '../contract/channel.js';
 import type { Off } from '../system/signal.js';
 

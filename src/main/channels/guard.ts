@@ -1,4 +1,4 @@
-// Connects handlers with a channel table. Only here is the sender checked, and only here are the arguments converted.
+// Connects handlers with a channel table. They get requests only from the right window, with converted arguments.
 import { linesOf, type HandlersOf, type Table } from '../../contract/channel.js';
 import type { AppWindow, Channels } from '../../platform/platform.js';
 

@@ -1,4 +1,5 @@
-// What leaves this machine, and how it is sent. This never includes a folder, a prompt, a title or a message.
+// What leaves this machine, and how it is sent: no path, no prompt and no message. The branch's name is sent, and may contain the
+// task's title.
 import { createHash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { MAX_EVENTS_PER_BATCH, MAX_SESSIONS_PER_BATCH } from './constants.js';

@@ -1,4 +1,5 @@
-// Runs git and the GitHub CLI in a folder. They never ask anything, and always end.
+// Runs git and the GitHub CLI in a folder, with a time limit. They never ask in a terminal, but ssh may open a window for a
+// passphrase.
 import { stripVTControlCharacters } from 'node:util';
 import { run as runProgram, type RunOptions, type RunResult } from '../../system/run.js';
 

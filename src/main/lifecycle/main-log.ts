@@ -1,4 +1,4 @@
-// The crash log, with one line for each unexpected event.
+// The crash log, with an entry for each unexpected event. An error's stack takes several lines.
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 

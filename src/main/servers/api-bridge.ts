@@ -1,4 +1,4 @@
-// Sends all requests of the app to a project server that use the user's session.
+// Sends requests for a project server's records, with the user's session. Files are downloaded by task-files.ts.
 import { randomBytes } from 'node:crypto';
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
 import { AUTH_EXCHANGE_PATH } from '../../contract/signin.js';

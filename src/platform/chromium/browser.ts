@@ -193,6 +193,7 @@ export async function startBrowser({
   } catch (e) {
     child.kill('SIGKILL');
     await within(LAST_WORDS_MS, closed, null);
+    // It ended by itself, unless its signal is the one that was just sent, or has not arrived yet.
     const ended = child.exitCode !== null || (child.signalCode ?? 'SIGKILL') !== 'SIGKILL';
     const reason = (e as Error).message;
     throw new Error(whyNotStarted({ program, profile, reason, ended, said: lastWords }), { cause: e });

@@ -167,6 +167,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, cach
   }, [cacheKey, value]);
   const isAsking = () => underWay.current !== null;
   const awaitAnswer = useCallback(() => {
+    // The copy is another object than the current round, so `loading` is true until the next answer.
     if (underWay.current) setLast(old => old && { ...old, round: { ...old.round } });
   }, []);
   const answer: Answer<T> = {

@@ -1,4 +1,4 @@
-// Git Sync only reads. Except for a fetch, it changes nothing in a clone: it never pulls, pushes, merges or deletes.
+// Git Sync shows the state of the linked clones. It may fetch first, and changes nothing else in them.
 import { sentenceOf } from '../../../contract/channel.js';
 import type { Handlers } from '../../../contract/channels.js';
 import type { LinkedRepo, RepoOverview } from '../../../contract/reposync.js';
