@@ -1,5 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { expect, test } from 'vitest';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { newFolder } from '../../dev/test-folder.js';
 import { launch, run, type RunOptions, type RunResult } from './run.js';
 
 /** This loop ends only when nobody reads its error output any more. */
@@ -28,14 +31,17 @@ test.each<[what: string, program: string, args: string[], options: RunOptions, r
 
 test('when a program is stopped, so are the programs that it has started, even if they ignore the first signal', async () => {
   const asked = new AbortController();
-  const started = run('sh', ['-c', `(trap '' TERM; echo $$; exec sleep 60) & wait`], {
+  const cwd = newFolder();
+  const started = run('sh', ['-c', `(trap '' TERM; echo $$ > group; exec sleep 60) & wait`], {
+    cwd,
     signal: asked.signal,
     withChildren: true,
   });
-  setTimeout(() => asked.abort(), 300);
-  const { out, stopped } = await started;
-  expect(stopped).toBe('asked');
-  await expect.poll(() => execFileSync('ps', ['-A', '-o', 'pgid=']).toString().split(/\s+/)).not.toContain(out.trim());
+  const file = join(cwd, 'group');
+  const group = await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').trim(), 30_000);
+  asked.abort();
+  expect((await started).stopped).toBe('asked');
+  await expect.poll(() => execFileSync('ps', ['-A', '-o', 'pgid=']).toString().split(/\s+/)).not.toContain(group);
 });
 
 test('a program that cannot be started gives false, not an error', async () => {
