@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { withShop } from './shop.js';
 import { app, button, choose, desktop, model, openTabs, openTask, page, press, v4, withAgents } from './signed-in.js';
+import { step } from './step.js';
 import { approveUntil, panes, screenOf, shows } from './terminal.js';
 
 const SLOW = { timeout: 480_000 };
@@ -30,6 +31,7 @@ withShop();
 
 // One test, since the stand-in forgets the device's token between tests.
 test('an agent works on a task from its brief, a second one is spun off, and the first hands the task on', SLOW, async () => {
+  step('an agent works from its brief');
   const work = (body: string) => [
     { wait: 1000 },
     { shell: 'cat .quorvel/agent-brief-*.md' },
@@ -52,6 +54,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
     .waitFor({ timeout: 90_000 });
   expect(await aiWork().innerText()).not.toContain('waiting for its session');
 
+  step("the task lists a subtask's session, too");
   // The newest session of the thread is a subtask's, whose folder holds another branch.
   const sessions = desktop.world.agentSessions;
   const last_event_at = new Date(Date.now() + 3_600_000).toISOString();
@@ -59,6 +62,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await aiWork().getByRole('button', { name: 'Refresh' }).click();
   await aiWork().getByText('2 sessions').waitFor();
 
+  step('a second agent is spun off as a reviewer');
   model.on('Read your full brief', ...work('The review is done'));
   await button('Spin off').click();
   await choose('Hand off from', 'No session, start from the task only');
@@ -81,6 +85,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   expect(await aiWork().innerText()).toMatch(/Codex[^]*Review[^]*Claude Code[^]*Work/);
   expect(JSON.stringify(desktop.log())).toMatch(/The login is mended.*The review is done/);
 
+  step('the first agent hands the task on');
   const handoff = {
     task_id: '4',
     source: 'qd',
@@ -103,6 +108,7 @@ test('an agent works on a task from its brief, a second one is spun off, and the
   await shows('I am the tester.');
   expect(await newestBrief()).toMatch(/^You are the QA agent[^]*handed this task to you \(Ready for QA\)\. Next step: "Test it"/);
 
+  step('the Agent Board and the Board lead to the agents');
   // The team sees the work on the Agent Board, and it can be continued from there on this computer.
   await button('Agent Board').click();
   await page.getByRole('radio', { name: 'Reports' }).click();

@@ -6,6 +6,7 @@ import { DEFAULT_SHELL_ID } from '../src/contract/terminal.js';
 import { run } from '../src/system/run.js';
 import { logIn } from './log-in.js';
 import { app, button, desktop, openTabs, page, press, reloadPage, restartApp, startAnew, v4 } from './signed-in.js';
+import { step } from './step.js';
 
 const show = (section: string) =>
   page.getByRole('region', { name: 'Settings' }).getByRole('button', { name: section, exact: true }).click();
@@ -143,6 +144,7 @@ test('disconnecting v4 or reloading ends running work only if the user agrees', 
   }
   const isAsked = (question: string) => expect.poll(() => app.asked('zenity')).toContain(question);
 
+  step('the user cancels');
   await startWork();
   await app.answer('zenity', ''); // Cancel
   await button('Disconnect').click();
@@ -157,6 +159,7 @@ test('disconnecting v4 or reloading ends running work only if the user agrees', 
   await expect.poll(questions).toBe(2);
   expect(await running()).toBe(1);
 
+  step('the user agrees, while nothing can be written');
   await app.answer('zenity', 'Reload anyway');
   await Promise.all([page.waitForEvent('load'), press('ctrl+r')]);
   // The running programs have ended by then, so their page must be closed even if nothing can be written, as on a full disk.
@@ -167,6 +170,7 @@ test('disconnecting v4 or reloading ends running work only if the user agrees', 
   await button('Connect').click({ trial: true });
   expect(await running()).toBe(0);
 
+  step('v4 is connected beside running work');
   // The app is connected although the user's work goes on: the v4 projects appear without a reload.
   await startWork();
   await app.answer('zenity', '');
@@ -175,6 +179,7 @@ test('disconnecting v4 or reloading ends running work only if the user agrees', 
   await isAsked('Reload the window to show your v4 projects?');
   await button('Disconnect').waitFor();
 
+  step('the session on v4 ends');
   // When its session ends, the open settings show it, as the banner does. So do they when it is connected again.
   v4.endSessions();
   await page.evaluate(() => window.qv.api({ path: '/settings/api/my-profile', source: 'v4' }));

@@ -9,6 +9,7 @@ import { addAction, addComment, addReview } from '../dev/server/wiki-changes.js'
 import { Clock } from '../dev/server/core/clock.js';
 import type { StandIn } from '../dev/server/stand-in.js';
 import { app, beforeStart, button, desktop, hasFocus, openTabs, page, startAnew, v4 } from './signed-in.js';
+import { step } from './step.js';
 
 const API = '/wiki/docs/api';
 const firstPage = (server: StandIn) => server.world.wiki.pages.need(1);
@@ -161,6 +162,7 @@ test("the panels save on the page's own server, and a refusal keeps what was typ
   wiki.revisions.need(1).content = '<p>The first words</p>';
   await openFirstPage('v4');
 
+  step('a comment is refused, saved and resolved');
   const comment = page.getByRole('textbox', { name: 'Add a comment' });
   v4.fail({ path: `${API}/comments/1/add`, times: 1 }, { status: 409, error: 'conflict' });
   await comment.fill('Is this still so?');
@@ -182,12 +184,14 @@ test("the panels save on the page's own server, and a refusal keeps what was typ
   await expect.poll(() => hasFocus(page.getByRole('tabpanel', { name: 'Comments' }))).toBe(true);
   expect([...wiki.comments]).toMatchObject([{ is_resolved: true, reactions: [{ emoji: '🎉' }] }]);
 
+  step('a half-written comment survives a reload');
   await comment.fill('Half written');
   addComment(colleagueOn(v4), firstPage(v4), 'It is.');
   await button('Reload page').click();
   await page.locator('.wiki-comment').getByText('It is.').waitFor();
   expect(await comment.inputValue()).toBe('Half written');
 
+  step('action items');
   await showPanel('Actions');
   const action = page.getByRole('textbox', { name: 'New action item' });
   // The button can be clicked once the next item has been typed. Only then is the first one refused.
@@ -204,6 +208,7 @@ test("the panels save on the page's own server, and a refusal keeps what was typ
   await button('Remove action item').click();
   await expect.poll(() => [...wiki.actions]).toEqual([]);
 
+  step('a review of a page that has changed meanwhile');
   await showPanel('Review');
   await page.getByRole('textbox', { name: 'Note for the author' }).fill('Fine');
   Object.assign(firstPage(v4), { content: 'Its author goes on.', modified: new Date().toISOString() });
@@ -221,6 +226,7 @@ test("the panels save on the page's own server, and a refusal keeps what was typ
       { action: 'submit', reviewer_id: 8 },
     ]);
 
+  step('an earlier version is restored while another is open');
   await showPanel('History');
   await button(/^Version 1/).click();
   v4.delay({ path: `${API}/revision-restore/1`, times: 1 }, 1000);
@@ -231,6 +237,7 @@ test("the panels save on the page's own server, and a refusal keeps what was typ
   expect(await page.getByRole('dialog', { name: /^Version 2/ }).isVisible()).toBe(true); // a save closes only its own dialog
   await page.keyboard.press('Escape');
 
+  step('favourites, and what went to which server');
   await button('Add to favourites').click();
   await button('Watch this page').click();
   await expect.poll(() => [wiki.favourites.get(7), [...wiki.watches].length]).toEqual([['page:1'], 1]);

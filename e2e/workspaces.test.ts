@@ -20,6 +20,7 @@ import {
   startAnew,
   withAgents,
 } from './signed-in.js';
+import { step } from './step.js';
 import { openSettings } from '../src/main/settings.js';
 import { enter, exitClaude, panes, screenOf, shows, startWithTerminal, type } from './terminal.js';
 
@@ -56,6 +57,7 @@ beforeStart(() => {
 });
 
 test('a session opens its tab, is resumed after its end, and is forked while it works', SLOW, async () => {
+  step('an agent starts');
   model.on('Read your full brief', { say: 'The login is mended.' });
   model.on('Keep going', { wait: 240_000 }, { say: 'Done.' });
   model.on('A word aside', { say: 'Heard it.' });
@@ -83,6 +85,7 @@ test('a session opens its tab, is resumed after its end, and is forked while it 
     await button('Stop and close').click();
     await expect.poll(() => hasFocus(page.locator('body'))).toBe(false);
   }
+  step('its session opens its tab, and is resumed after its end');
   const session = workspace.getByRole('listitem').getByRole('button');
   await button('Agent Board').click();
   await card('ALP-4-fix-login', region('In progress')).getByRole('img', { name: 'Idle' }).waitFor(PATIENT);
@@ -93,6 +96,7 @@ test('a session opens its tab, is resumed after its end, and is forked while it 
   await exitClaude();
   await goOn('Agent Board', session, { fork: false });
 
+  step('the session goes on in a terminal');
   await workspace.getByRole('button', { name: 'Open a terminal here' }).click();
   await panes().first().click();
   // As a start link does in the user's own terminal.
@@ -107,11 +111,13 @@ test('a session opens its tab, is resumed after its end, and is forked while it 
   const working = workspace.getByRole('listitem').filter({ has: page.getByRole('img', { name: 'Working' }) });
   await working.waitFor(PATIENT);
 
+  step('it is forked while it works');
   // The screen reads its list only once, so the session has to be on the server first, with its task.
   await expect.poll(() => desktop.world.agentSessions.where(({ task_id }) => task_id === 4).length, PATIENT).toBeGreaterThan(0);
   await goOn('AI Threads', button('Resume in the right pane'), { fork: true });
   await goOn('Agent Board', working.getByRole('button'), { fork: true });
 
+  step('the fork answers for itself');
   await working.getByRole('button').click();
   await shows('The login is mended.');
   await type('A word aside');
