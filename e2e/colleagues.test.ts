@@ -45,7 +45,7 @@ test('each screen shows what others have changed, and loads once when it comes b
     await seen(text).waitFor();
   }
   expect(desktop.counts({ path: '/scrum/api/todos' }).calls).toEqual({ 'GET /scrum/api/todos': 1 });
-  await tab('Fix login').click();
+  await tab('New title').click();
   await page.getByRole('heading', { name: 'New title', exact: true }).waitFor();
   await page.getByRole('combobox', { name: 'Assignee' }).getByText('Cy Orr').waitFor();
 
@@ -56,6 +56,21 @@ test('each screen shows what others have changed, and loads once when it comes b
   await page.getByRole('heading', { name: 'Newer title', exact: true }).waitFor();
   await button(/^Alpha/).click();
   await page.getByRole('menuitemradio', { name: 'New project name' }).waitFor();
+});
+
+test("from list to list, the details pane shows the chosen task's present state, and all of its tabs have its title", async () => {
+  const tabs = [{ kind: 'tasks' }, { kind: 'board' }, { kind: 'task', title: 'Old title', params: { taskId: 4 } }];
+  const state = { tabs: tabs.map(tab => ({ ...tab, id: tab.kind })), activeTabId: 'tasks' };
+  await startAnew({ 'qv.workbench': JSON.stringify({ state, version: 0 }) });
+  await seen('Fix login').click();
+  await button('Open').click();
+  await expect.poll(() => tab('Fix login').count()).toBe(2);
+  await tab('Tasks').click();
+  await timePasses();
+  desktop.world.tasks.need(4).title = 'New title';
+  await tab('Board').click();
+  await page.getByRole('complementary', { name: 'Details' }).getByRole('heading', { name: 'New title' }).waitFor();
+  await expect.poll(() => tab('New title').count()).toBe(2);
 });
 
 test('a restored tab sends no requests until the user opens it', async () => {

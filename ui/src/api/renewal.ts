@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, type RefObject } from 'react';
+import { createContext, useContext, useEffect, useEffectEvent, type RefObject } from 'react';
 import { changesSince, onChange, type Change, type Moment } from './known-changes.js';
 import { useInSight } from './poll.js';
 import { isUserBusy } from './user-busy.js';
@@ -9,11 +9,12 @@ export const FRESH_MS = 10_000;
 const BURST_MS = 500;
 const CLOCK_MS = 10_000;
 
+/** For all that is shown beside the tabs: the id of the active one. A switch to another tab counts as coming back. */
+export const BesideTab = createContext('');
+
 export interface Renewal {
   /** When the view last asked, for whatever reason; null before its first request. */
   asked: RefObject<Moment | null>;
-  /** For a view beside the tabs: the tab that is shown. A switch to another one counts as coming back. */
-  beside?: string | undefined;
   /** For how many milliseconds an answer counts as fresh. */
   freshFor?: number | undefined;
   /** While this is true, the view keeps its rows in place. It is `isUserBusy` unless the view is a table, or has no rows. */
@@ -33,8 +34,9 @@ const never = () => false;
  * and after a burst of known changes, it asks again if its answer is out of date. Out of sight it never asks.
  */
 export function useRenewal(renewal: Renewal): void {
-  const { asked, beside, freshFor = FRESH_MS, isBusy = isUserBusy, isAbout = never, isAsking = never, renew } = renewal;
+  const { asked, freshFor = FRESH_MS, isBusy = isUserBusy, isAbout = never, isAsking = never, renew } = renewal;
   const inSight = useInSight();
+  const beside = useContext(BesideTab);
   const isNews = useEffectEvent((change: Change) => isAbout(change));
   const mustWait = useEffectEvent(() => isAsking() || isBusy());
   const look = useEffectEvent(() => {

@@ -1,9 +1,8 @@
 // The screen for each kind of tab, with the values from the tab's params. The code of a screen loads when its first tab opens.
-import { memo, useCallback, useEffect, useState, type ReactNode } from 'react';
+import { memo, useEffect, useState, type ReactNode } from 'react';
 import { DEFAULT_SHELL_ID } from '#contract/terminal.js';
 import { InSight } from '../api/poll.js';
 import { sourceOf } from '../api/source.js';
-import type { TaskDetail } from '../api/task-detail.js';
 import { HomeView } from '../features/home/HomeView.js';
 import { lazyView } from '../shared/tabs/lazy-view.js';
 import { showsDevServer, type Tab, type TabKind } from '../stores/tabs.js';
@@ -62,17 +61,6 @@ function SettingsTab({ tab: { id, params } }: TabViewProps<'settings'>) {
   return <SettingsView section={params?.section} onSection={section => updateTabParams(id, { section })} />;
 }
 
-function TaskTab({ tab: { id, title, params } }: TabViewProps<'task'>) {
-  const renameTab = useWorkbench(state => state.renameTab);
-  const nameTab = useCallback(
-    (task: TaskDetail) => {
-      if (task.title && task.title !== title) renameTab(id, task.title);
-    },
-    [id, title, renameTab],
-  );
-  return <TaskDetailView taskId={Number(params?.taskId)} source={sourceOf(params)} onLoaded={nameTab} />;
-}
-
 /** The return type excludes undefined, so that a kind without a case does not compile. */
 function screenOf({ tab, ...props }: TabViewProps): NonNullable<ReactNode> {
   switch (tab.kind) {
@@ -97,7 +85,7 @@ function screenOf({ tab, ...props }: TabViewProps): NonNullable<ReactNode> {
     case 'threads':
       return <ThreadsView />;
     case 'task':
-      return <TaskTab tab={tab} {...props} />;
+      return <TaskDetailView taskId={Number(tab.params?.taskId)} source={sourceOf(tab.params)} />;
     case 'terminal':
       return <TerminalTab tab={tab} {...props} />;
     case 'settings':

@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react';
 import { X } from 'lucide-react';
 import { useAnswer, useAnswerInSight } from '../api/answer.js';
 import { fetchMyProfile, fullNameOf } from '../api/profile.js';
+import { BesideTab } from '../api/renewal.js';
 import { IconButton } from '../kit/icon-button.js';
 import { cx } from '../kit/cx.js';
 import { ScrollArea } from '../kit/scroll-area.js';
@@ -109,7 +110,9 @@ function Panes({ serverOrigin }: { serverOrigin: string }) {
                 viewportProps={{ role: 'group', 'aria-label': 'Details' }}
               >
                 <ViewErrorBoundary about={activeTabId}>
-                  <ContextPanel tab={active} />
+                  <BesideTab value={active.id}>
+                    <ContextPanel tab={active} />
+                  </BesideTab>
                 </ViewErrorBoundary>
               </ScrollArea>
             </aside>

@@ -37,6 +37,6 @@ export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
   if (kind === 'task' && params?.taskId) return <TaskSummary key={tab.id} taskId={params.taskId} source={sourceOf(params)} />;
   if (tab.kind === 'terminal') return <TerminalInfo key={tab.id} tab={tab} />;
   if (kind === 'home') return <LiveChanges />;
-  if (project) return <ProjectAgentActivity project={project} tabId={tab.id} />;
+  if (project) return <ProjectAgentActivity project={project} />;
   return <p className="p-4 text-muted-foreground">Select a project to see agent activity.</p>;
 }

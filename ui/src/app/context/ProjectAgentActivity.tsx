@@ -28,13 +28,12 @@ const labelOf = (lane: string) =>
   Object.hasOwn(sessionStatusLabels, lane) ? sessionStatusLabels[lane as keyof typeof sessionStatusLabels].label : lane;
 
 /** How many tasks of the project have agents working on them, by status. */
-export function ProjectAgentActivity({ project, tabId }: { project: ProjectSummary; tabId: string }) {
+export function ProjectAgentActivity({ project }: { project: ProjectSummary }) {
   const [scope, setScope] = useStoredChoice('qv.agentActivity.scope', SCOPES, 'all');
   const v4 = isV4(project);
   const { uniqId } = project;
   const ask = () => fetchBoard(uniqId, 14, scope);
   const { value, error, loading, reload } = useAnswerInSight(!v4 && ask, [uniqId, scope], {
-    beside: tabId,
     keptAs: 'agent activity',
     isBusy: () => false,
   });

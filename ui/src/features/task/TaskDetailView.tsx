@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { MessageSquare, Paperclip } from 'lucide-react';
 import { taskKeyOf } from '#contract/task.js';
 import { type Source } from '../../api/source.js';
@@ -51,16 +51,11 @@ const Counted = ({ count, children }: { count: number; children: ReactNode }) =>
 export interface TaskDetailViewProps {
   taskId: number;
   source: Source;
-  /** Called with the task when it has been loaded, and after each change. */
-  onLoaded: (task: TaskDetail) => void;
 }
 
 /** One task with everything that belongs to it. */
-export function TaskDetailView({ taskId, source, onLoaded }: TaskDetailViewProps) {
+export function TaskDetailView({ taskId, source }: TaskDetailViewProps) {
   const { task: loaded, statuses, error, loading, reload, patch, addComment } = useTask(taskId, source);
-  useEffect(() => {
-    if (loaded) onLoaded(loaded);
-  }, [loaded, onLoaded]);
   const [tab, setTab] = useState('overview');
   /** A panel stays mounted after it was opened, so that an unfinished comment is kept. */
   const [opened, setOpened] = useState([tab]);

@@ -1,9 +1,21 @@
 import { useCallback } from 'react';
 import { useAnswerInSight } from '../../api/answer.js';
 import { isOfTask } from '../../api/known-changes.js';
-import type { Source } from '../../api/source.js';
-import type { PatchTask, TaskComment } from '../../api/task-detail.js';
+import { sourceOf, type Source } from '../../api/source.js';
+import type { PatchTask, TaskComment, TaskDetail } from '../../api/task-detail.js';
 import { fetchStatuses, fetchTaskDetail, type TaskStatus } from '../../api/tasks.js';
+import { useWorkbench } from '../../stores/workbench.js';
+
+/** Loads a task, whose tab then gets its present title. */
+async function loadTask(taskId: number, source: Source): Promise<TaskDetail> {
+  const task = await fetchTaskDetail(taskId, source);
+  const { tabs, renameTab } = useWorkbench.getState();
+  for (const { id, kind, title, params } of tabs) {
+    const isOwn = kind === 'task' && params?.taskId === taskId && sourceOf(params) === source;
+    if (isOwn && task.title && task.title !== title) renameTab(id, task.title);
+  }
+  return task;
+}
 
 const NO_STATUSES: readonly TaskStatus[] = [];
 
@@ -12,7 +24,7 @@ const NO_STATUSES: readonly TaskStatus[] = [];
  * After a failure, the last copy stays.
  */
 export function useTask(taskId: number, source: Source) {
-  const detail = useAnswerInSight(() => fetchTaskDetail(taskId, source), [taskId, source], {
+  const detail = useAnswerInSight(() => loadTask(taskId, source), [taskId, source], {
     isAbout: (change, shown) => [{ id: taskId }, ...(shown?.subtasks ?? [])].some(({ id }) => isOfTask(change, { id, source })),
     keptAs: 'task',
     isBusy: () => false,
