@@ -124,6 +124,10 @@ describe('finding tools', () => {
 
   test.each([
     ['start tmux in place of the shell', '[ "$TMUX" ] || exec false; PATH="$PATH:$TOOLS"'],
+    [
+      'start tmux, which deletes a file in place of its socket',
+      '[ "$TMUX" ] || exec false; [ -e "${TMUX%%,*}" ] || PATH="$PATH:$TOOLS"',
+    ],
     ['add folders only outside of tmux', '[ "$TMUX" ] || PATH="$PATH:$TOOLS"'],
     ['load nvm at the first use of node', 'node() { unset -f node; PATH="$PATH:$TOOLS"; node "$@"; }'],
   ])('an agent is found if the start files %s', async (_, startFile) => {
@@ -149,7 +153,7 @@ describe('finding tools', () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const found = agents.detectTools();
     await expect.poll(() => existsSync(join(home, 'asked'))).toBe(true);
-    await vi.advanceTimersByTimeAsync(10_000);
+    await vi.advanceTimersByTimeAsync(30_000);
     vi.useRealTimers();
     await found;
     expect(readFileSync(join(home, 'asked'), 'utf8')).toBe('x\n');

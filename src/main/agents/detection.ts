@@ -71,8 +71,11 @@ async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Foun
   return new Map(paths.flatMap(([name, path]) => (path ? [[name, path] as const] : [])));
 }
 
-/** With these, a shell takes itself to be inside of tmux, GNU Screen and Zellij. */
-const INSIDE_MULTIPLEXER = { TMUX: '/dev/null,0,0', STY: '0.none', ZELLIJ: '0' };
+/**
+ * With these, a shell takes itself to be inside of tmux, GNU Screen and Zellij. The socket of tmux must be a path that cannot
+ * exist, since tmux deletes whatever file it finds there.
+ */
+const INSIDE_MULTIPLEXER = { TMUX: '/dev/null/none,0,0', STY: '0.none', ZELLIJ: '0' };
 /** These variables describe the shell that was asked, not the user's setup. */
 const NOT_ADOPTED = ['_', 'GPG_TTY', 'OLDPWD', 'PWD', 'SHLVL', 'TERM', ...Object.keys(INSIDE_MULTIPLEXER)];
 /** Loads nvm if the start files leave that to the first use of `node`. A program of that name might download a Node.js. */

@@ -2,8 +2,8 @@
 // folder.
 import { killTree, spawnTree } from '../../system/process-tree.js';
 
-/** A start file may take long, or wait for an input that never comes. */
-const TIME_LIMIT_MS = 10_000;
+/** A start file may wait for an input that never comes. On a slow disk, others take more than ten seconds after a cold start. */
+const TIME_LIMIT_MS = 30_000;
 const END = 'quorvel-has-asked';
 
 /** Returns the output of the script, without that of the shell's start files; null if these did not come to an end. Never fails. */
