@@ -16,8 +16,20 @@ test.each<[what: string, program: string, args: string[], options: RunOptions, r
   ['is not there', 'no-such-program', [], {}, { stopped: 'missing', err: 'The program "no-such-program" was not found' }],
   ['has no folder', 'true', [], { cwd: '/no/such' }, { stopped: 'missing', err: 'There is no folder /no/such' }],
   ['gets an impossible argument', 'true', ['a\0b'], {}, { ok: false, stopped: 'missing' }],
-  ['prints too much', 'yes', [], { outputLimit: 4 }, { ok: false, stopped: 'output', out: 'y\ny\n' }],
-  ['takes too long', 'sleep', ['60'], { timeLimit: 50 }, { ok: false, code: null, stopped: 'time' }],
+  [
+    'prints too much',
+    'yes',
+    [],
+    { outputLimit: 2 ** 20 },
+    { stopped: 'output', out: 'y\n'.repeat(2 ** 19), err: 'yes printed more than 1 MB' },
+  ],
+  [
+    'takes too long',
+    'sleep',
+    ['60'],
+    { timeLimit: 50 },
+    { code: null, stopped: 'time', err: 'sleep took longer than 0.05 seconds' },
+  ],
   [
     'leaves something running',
     'sh',
