@@ -157,9 +157,36 @@ test("the desktop's own message box: Enter presses the default button, Escape th
   }
 });
 
+test("a file and a folder keep the letters of their names if the user's language is not installed", async () => {
+  app = await TestPlatform.start({ fakes: [], env: { LANG: 'ja_JP.UTF-8' } });
+  const folder = join(app.folder, '報告書 é');
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, '議事録 é.txt'), 'text');
+  const shown = async (name: string) => {
+    const id = await until('the dialog', () => app.xdotool('search', '--onlyvisible', '--name', name).catch(() => ''));
+    await app.xdotool('windowfocus', '--sync', id.trim());
+  };
+
+  const chosen = app.run((p, _, start) => p.dialogs.openFolder({ title: 'Choose it', start }), folder);
+  await shown('Choose it');
+  await app.xdotool('key', 'Return');
+  expect(await chosen).toBe(folder);
+
+  await app.run(async p => void (await p.windows.open({ page: '/index.html' })));
+  const page = await app.page('/index.html');
+  await page.evaluate(() => document.body.replaceChildren(Object.assign(document.createElement('input'), { type: 'file' })));
+  await app.run((p, _, path) => p.system.copyText(path), join(folder, '議事録 é.txt'));
+  await page.locator('input').click();
+  await shown('Open File');
+  await app.xdotool('key', 'ctrl+l', 'ctrl+a', 'ctrl+v', 'alt+o');
+  const nameOf = () => page.locator('input').evaluate(input => (input as HTMLInputElement).files![0]?.name);
+  expect(await until('the file', nameOf)).toBe('議事録 é.txt');
+});
+
 test('without such programs, the app asks in its own windows', async () => {
   app = await TestPlatform.start({ args: ['--ui=ui/out'] });
-  await program(join(app.folder, 'bin/zenity'), 'exit 127');
+  const zenity = join(app.folder, 'bin/zenity');
+  await program(zenity, 'kill -SEGV $$'); // it crashes
   await mkdir(join(app.folder, 'files/inner'), { recursive: true });
   for (const name of ['one.txt', '.hidden']) await writeFile(join(app.folder, 'files', name), '');
   let page!: Page;
@@ -175,6 +202,7 @@ test('without such programs, the app asks in its own windows', async () => {
   await page.getByText('No <b>interface</b>.').waitFor();
   await clickAway(page.getByRole('button', { name: 'Quit' }));
   expect(await pressed).toBe(1);
+  await program(zenity, 'exit 127'); // as if it were not installed
 
   const dismissed = app.run(p => {
     let times = 0;

@@ -1,5 +1,5 @@
 // How the app ends, and that it can always be started again.
-import { cp, readFile, readlink, realpath, symlink, writeFile } from 'node:fs/promises';
+import { cp, readFile, readlink, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
@@ -19,10 +19,15 @@ const gone = () => until('the end of the browser', async () => (await left()) ==
 
 const openWindow = () => app!.run(async p => void (await p.windows.open({ page: '/index.html' })));
 
-test('the main process killed: the browser ends, and the next start works, even after the very first one', async () => {
+test('the main process killed: the browser ends, and the next start works, even if the programs that it asks hang', async () => {
   app = await TestPlatform.start();
   app.process.kill('SIGKILL');
   await gone();
+  for (const program of ['ps', 'gtk-query-settings', 'gsettings', 'locale'])
+    await writeFile(join(app.folder, 'bin', program), '#!/bin/sh\nexec sleep 300\n', { mode: 0o755 });
+  const lock = join(app.dataDir, 'browser/SingletonLock');
+  await rm(lock, { force: true });
+  await symlink('tower-1', lock); // as if the browser had crashed, too
   await app.restart();
   await openWindow();
   app.process.kill('SIGKILL');

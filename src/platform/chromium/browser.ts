@@ -10,6 +10,7 @@ import { findBrowser } from './find.js';
 import { Pipe } from './pipe.js';
 import { prepareProfile } from './profile.js';
 import { whyNotStarted } from './start-failure.js';
+import { run } from '../../system/run.js';
 import { Signal, within } from '../../system/signal.js';
 import { UI_HOST } from './ui-server.js';
 
@@ -79,6 +80,13 @@ function manifestIdOf(name: string): string {
 const SHARED_WITH_USER = ['fonts', 'pki'];
 const MENU_PROGRAMS = ['xdg-desktop-menu', 'xdg-desktop-icon', 'xdg-icon-resource', 'xdg-mime'];
 
+/** Without these, the browser reads no file whose name has other letters than English, if the user's language is not installed. */
+async function readableNames(): Promise<NodeJS.ProcessEnv> {
+  const { out } = await run('locale', ['charmap'], { timeLimit: 2000 });
+  const { LANG, LANGUAGE = LANG } = process.env;
+  return out.startsWith('ANSI') ? { LC_ALL: 'C.UTF-8', LANGUAGE } : {};
+}
+
 /** The browser adds its apps to the desktop's menus. So it gets a data folder of its own, and menu programs that do nothing. */
 async function privateEnvironment(dataDir: string): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return process.env;
@@ -90,7 +98,7 @@ async function privateEnvironment(dataDir: string): Promise<NodeJS.ProcessEnv> {
     await symlink(join(dataHome(), name), join(folder, name));
   }
   await Promise.all(MENU_PROGRAMS.map(name => writeFile(join(programs, name), '#!/bin/sh\n', { mode: 0o755 })));
-  return { ...process.env, XDG_DATA_HOME: folder, PATH: `${programs}:${process.env['PATH']}` };
+  return { ...process.env, ...(await readableNames()), XDG_DATA_HOME: folder, PATH: `${programs}:${process.env['PATH']}` };
 }
 
 /** The browser's short name for an installed app. */

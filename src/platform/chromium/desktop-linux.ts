@@ -8,8 +8,8 @@ import { notify, showProgress, watchSleep } from './bus-linux.js';
 import type { Desktop, Launcher } from './desktop.js';
 import { roomFor } from './window-buttons.js';
 
-/** The longest wait for a detail that a dialog can do without. */
-const LOOK_UP_MS = 5000;
+/** The longest wait for a detail that a window or a dialog can do without. */
+const LOOK_UP_MS = 2000;
 
 const LINE_CHARS = 70;
 
@@ -38,10 +38,15 @@ async function activeWindow(): Promise<Record<string, string>> {
   return id ? { WINDOWID: String(id) } : {};
 }
 
-/** Null when zenity is not installed or cannot show the dialog. The exit code is 0 or 1 when the user has pressed a button. */
+/**
+ * Null when zenity is not installed, cannot show the dialog or crashes. The exit code is 0 or 1 when the user has pressed a
+ * button.
+ */
 async function zenity(args: string[], overActiveWindow: boolean, { signal } = new AbortController()) {
-  const { code, out, stopped } = await run('zenity', args, { signal, env: overActiveWindow ? await activeWindow() : {} });
-  return stopped || (code ?? 0) > 1 ? null : { pressedOk: code === 0, out: out.replace(/\n$/, '') };
+  // If the user's language is not installed, zenity would print "?" for most letters of a path.
+  const env = { CHARSET: 'UTF-8', ...(overActiveWindow && (await activeWindow())) };
+  const { code, out } = await run('zenity', args, { signal, env });
+  return code === null || code > 1 ? null : { pressedOk: code === 0, out: out.replace(/\n$/, '') };
 }
 
 /** The open dialog for a folder. A click on the app may have hidden it, so the next one takes its place. */

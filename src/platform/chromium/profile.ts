@@ -9,6 +9,7 @@ import { sendSignal } from '../../system/process-groups.js';
 import { run } from '../../system/run.js';
 
 const ROOM_TO_START_MB = 10;
+const PS_TIMEOUT_MS = 2000;
 
 export const diskFull = (folder: string) =>
   `The disk that holds ${folder} is full. Free at least ${ROOM_TO_START_MB} MB and start Quorvel again.`;
@@ -53,7 +54,7 @@ async function findPlace(dataDir: string, program: string): Promise<string> {
 async function endLeftover(profile: string): Promise<void> {
   const lock = join(profile, 'SingletonLock'); // a link to "host-pid"; Windows has none
   const pid = (await readlink(lock).catch(() => '')).split('-').at(-1);
-  const running = pid ? (await run('ps', ['-ww', '-o', 'args=', '-p', pid])).out : '';
+  const running = pid ? (await run('ps', ['-ww', '-o', 'args=', '-p', pid], { timeLimit: PS_TIMEOUT_MS })).out : '';
   if (running.includes(`--user-data-dir=${profile}`)) sendSignal(Number(pid), 'SIGKILL');
   await rm(lock, { force: true });
 }
