@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
@@ -71,6 +72,26 @@ function inlineScriptsAsFiles(): Plugin {
   };
 }
 
+const LICENSES = '.vite/license.md';
+
+/** The list of licenses has the packages that scripts import. Most fonts are imported by style sheets, and demand theirs, too. */
+const licensesOfFonts: Plugin = {
+  name: 'licenses-of-fonts',
+  apply: 'build',
+  generateBundle: {
+    order: 'post',
+    handler(_, bundle) {
+      const files = Object.values(bundle).flatMap(file => (file.type === 'asset' ? file.originalFileNames : []));
+      const packages = new Set(files.flatMap(file => /node_modules.(@fontsource[^\\/]*.[^\\/]+)/.exec(file)?.[1] ?? []));
+      const texts = [...packages].map(name => `\n## ${name}\n\n${readFileSync(`node_modules/${name}/LICENSE`, 'utf8')}`);
+      const list = bundle[LICENSES];
+      if (list?.type !== 'asset' || texts.length === 0) return this.error('The licenses of the fonts were not found.');
+      delete bundle[LICENSES];
+      this.emitFile({ type: 'asset', fileName: LICENSES, source: [list.source, ...texts].join('') });
+    },
+  },
+};
+
 /** Changes a library's code. Once a release has other code, the build stops, as its fault may have been mended. */
 function changeLibrary(id: RegExp, changes: [from: string | RegExp, to: string][]): Plugin {
   return {
@@ -141,7 +162,15 @@ export default defineConfig({
   publicDir: 'ui/public',
   // The app's pages reach the development server under this name: QV_DESKTOP_UI_DEV_URL.
   server: { ws: { protocol: 'ws', host: 'quorvel-ui.localhost', clientPort: 80 } },
-  plugins: [react(), tailwind(), pagesAtTheTop(), inlineScriptsAsFiles(), closedScrollAreasRest, longLinesAreSearchedOnce],
+  plugins: [
+    react(),
+    tailwind(),
+    pagesAtTheTop(),
+    inlineScriptsAsFiles(),
+    licensesOfFonts,
+    closedScrollAreasRest,
+    longLinesAreSearchedOnce,
+  ],
   worker: { format: 'es' }, // so that a worker also loads grammars only when it needs them
   build: {
     outDir: 'ui/out',

@@ -1,10 +1,19 @@
 // Makes the one file that people download for Linux: a small shell script, and behind it an archive that holds
 // Node.js, the built app, its production packages and its update settings.
 import { createHash } from 'node:crypto';
-import { copyFileSync, createReadStream, createWriteStream, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import {
+  copyFileSync,
+  createReadStream,
+  createWriteStream,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+} from 'node:fs';
 import { chmod, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { FEED_CONFIG_FILE, feedConfigText, THIS_SYSTEM, type FeedConfig } from '../../src/main/updates/feed.js';
 import { run } from '../../src/system/run.js';
@@ -35,8 +44,20 @@ APPIMAGE="$file" exec "$app/node" "$app/build/app/main/index.js" "$@"
 exit 1
 `;
 
+const NODE_LICENSE = 'LICENSE.node';
+
 interface Lock {
   packages: Record<string, { dev?: boolean }>;
+}
+
+/** Node.js demands its license with each copy. It lies in its folder, or where the system's packages have theirs. */
+function copyNodeLicense(to: string): void {
+  const folder = join(dirname(process.execPath), '..');
+  const file = ['LICENSE', 'share/doc/nodejs/LICENSE', 'share/doc/nodejs/copyright']
+    .map(name => join(folder, name))
+    .find(name => existsSync(name) && readFileSync(name, 'utf8').includes('Node.js'));
+  if (!file) throw new Error('The license of this Node.js was not found. Package with one from nodejs.org.');
+  copyFileSync(file, to);
 }
 
 /** The packages inside others are copied with them. */
@@ -59,6 +80,7 @@ export async function buildPackage(options: {
   const own = mkdtempSync(join(tmpdir(), 'quorvel-package-'));
   try {
     copyFileSync(process.execPath, join(own, 'node'));
+    copyNodeLicense(join(own, NODE_LICENSE));
     const { name, productName, type } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Record<string, string>;
     await writeFile(join(own, 'package.json'), JSON.stringify({ name, productName, version, type }));
     await writeFile(join(own, FEED_CONFIG_FILE), feedConfigText(options.updates));
@@ -68,6 +90,7 @@ export async function buildPackage(options: {
       '-C',
       own,
       'node',
+      NODE_LICENSE,
       'package.json',
       FEED_CONFIG_FILE,
       '-C',
