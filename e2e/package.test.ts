@@ -147,8 +147,12 @@ test('a build brings its native modules, and the licences of all that is bundled
   const loaded = await run(join(unpacked, 'node'), ['--input-type=commonjs', '-e', script], { cwd: unpacked, env: app.env });
   expect(loaded.out.trim(), loaded.err).toBe('42 function');
 
-  const licences = ['build/app/main', 'ui/out'].map(part => readFileSync(join(unpacked, part, '.vite/license.md'), 'utf8'));
-  expect(licences).toEqual([expect.stringContaining('\n## undici - '), expect.stringContaining('\n## react - ')]);
+  for (const [file, ...parts] of [
+    ['LICENSE.node', 'Copyright Node.js contributors'],
+    ['build/app/main/.vite/license.md', '\n## undici - '],
+    ['ui/out/.vite/license.md', '\n## react - ', '\n## @fontsource-variable/inter\n\nCopyright'],
+  ] as const)
+    for (const part of parts) expect(readFileSync(join(unpacked, file), 'utf8')).toContain(part);
 });
 
 test('an app that runs from its sources is not mistaken for the build whose terminal it was started in', async () => {
