@@ -165,8 +165,10 @@ test('the New tab menu opens with a key, is searched by typing and closes after 
   await chooseNewTab('browser');
   await tab('Quorvel').waitFor();
 
+  await page.setViewportSize({ width: 1440, height: 320 }); // as at 200 % on a small screen
   await button('New tab').click();
   await page.getByRole('option', { name: 'Agent settings...' }).click();
+  await page.setViewportSize({ width: 1440, height: 900 });
   await expect.poll(() => selected()).toEqual(['Settings']);
   // The open settings tab switches to another section.
   await button(/^Ann Lee/).click();

@@ -30,7 +30,12 @@ export interface CommandProps extends ComponentProps<typeof Cmdk> {
 /** A search box over a list of things to do or to pick: palettes, launchers, long choices. */
 export const Command = ({ className, ...props }: CommandProps) => (
   // Ctrl with J, K, N and P belongs to the app's own shortcuts.
-  <Cmdk ref={tellMarkedOption} vimBindings={false} className={cx('flex min-h-0 flex-col outline-none', className)} {...props} />
+  <Cmdk
+    ref={tellMarkedOption}
+    vimBindings={false}
+    className={cx('flex max-h-(--radix-popover-content-available-height) min-h-0 flex-col outline-none', className)}
+    {...props}
+  />
 );
 
 interface CommandInputProps extends ComponentProps<typeof Cmdk.Input> {
