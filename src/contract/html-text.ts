@@ -38,7 +38,7 @@ const withoutEntities = (text: string): string =>
 const ENDS_LINE = /^(?:br|\/(?:p|li|div|h\d|tr|pre))$/;
 
 /** Converts HTML to text for agents: with the same lines, the numbers of steps, " | " between cells, and links as in Markdown. */
-export function textOfHtml(html: string): string {
+export function textOfHtml(html: string, bullet = ''): string {
   // No tag can end after the last ">". There, a long run of "<" would take very long to search.
   const end = html.lastIndexOf('>') + 1;
   let address = '';
@@ -57,7 +57,7 @@ export function textOfHtml(html: string): string {
       return '\n'; // a list in an item may follow the item's text directly
     }
     if (name === '/ol' || name === '/ul') next.pop();
-    if (name === 'li' && next.at(-1)) return `${next[next.length - 1]!++}. `;
+    if (name === 'li') return next.at(-1) ? `${next[next.length - 1]!++}. ` : bullet;
     return ENDS_LINE.test(name) ? '\n' : '';
   };
   const text = html

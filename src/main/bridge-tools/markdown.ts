@@ -35,9 +35,9 @@ function replaceLinks(text: string, link: (label: string, address: string) => st
   return html + text.slice(done);
 }
 
-const inlineLine = (line: string) => inline(escapeHtml(line));
+export const inlineLine = (line: string) => inline(escapeHtml(line));
 
-export function markdownToHtml(markdown = ''): string {
+export function markdownToHtml(markdown = '', toInline = inlineLine): string {
   const html: string[] = [];
   let list = '';
   let paragraph: string[] = [];
@@ -46,7 +46,7 @@ export function markdownToHtml(markdown = ''): string {
   let indent = '';
 
   const endParagraph = () => {
-    if (paragraph.length > 0) html.push(`<p>${paragraph.map(inlineLine).join('<br>')}</p>`);
+    if (paragraph.length > 0) html.push(`<p>${paragraph.map(line => toInline(line)).join('<br>')}</p>`);
     paragraph = [];
   };
   /** `first` is the number of the first item: code or a list between two steps ends their list, and the next one has to count on. */
@@ -81,12 +81,12 @@ export function markdownToHtml(markdown = ''): string {
     } else if (heading) {
       endBlocks();
       const level = heading[1]!.length;
-      html.push(`<h${level}>${inlineLine(heading[2]!)}</h${level}>`);
+      html.push(`<h${level}>${toInline(heading[2]!)}</h${level}>`);
     } else if (item) {
       endParagraph();
       if (item[1]) startList('ol', Number(item[1]));
       else startList('ul');
-      html.push(`<li>${inlineLine(item[2]!)}</li>`);
+      html.push(`<li>${toInline(item[2]!)}</li>`);
     } else if (line.trim()) {
       startList('');
       paragraph.push(line);

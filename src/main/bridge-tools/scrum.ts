@@ -1,6 +1,5 @@
 // The hierarchy of the backlog (Epics contain Features, which contain Stories, which contain Tasks), and sprints.
 import { z } from 'zod';
-import { DESCRIPTION_MAX } from '../../contract/task.js';
 import { isRefusal, requireRecord, type ToolClient } from './client.js';
 import { day, optionalText, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow } from './records.js';
@@ -8,7 +7,7 @@ import { changedTask, patchTask } from './task-fields.js';
 import { readBacklog } from './task-search.js';
 import { typesOf } from './tasks.js';
 import { tool } from './tool.js';
-import { plainText, priorityCode, taskView } from './views.js';
+import { descriptionText, priorityCode, taskView } from './views.js';
 
 /** These type ids work in every project, even if none of its types has the level's name. */
 const GLOBAL_TYPES = { epic: 13, feature: 15, story: 14 };
@@ -142,7 +141,7 @@ export const scrumTools = [
     input: { epic_id: z.string().describe('Epic numeric id or uniq_id'), include_tree: z.boolean().optional() },
     async run({ epic_id, include_tree }, client) {
       const task = await client.task(epic_id);
-      const epic = { ...taskView(task), description: plainText(task.message, DESCRIPTION_MAX) };
+      const epic = { ...taskView(task), description: descriptionText(task) };
       if (include_tree === false) return epic;
       const query = { project_id: epic.project_id, epic: epic.id, include_features: 1, group_by: 'none', page_size: TREE_PAGE };
       const { rows, hasMore } = await readBacklog(client, query);

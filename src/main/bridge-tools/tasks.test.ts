@@ -185,6 +185,15 @@ const cases: ToolCall[] = [
     },
     server => void (server.world.tasks.need(4).message = '<p>Old <img alt="A > B" src="/a.png"></p>'),
   ],
+  ...[
+    ['- Close <b>a</b>\n- **b**', '<ul><li>Close &lt;b&gt;a&lt;/b&gt;</li><li><b>b</b></li></ul>'],
+    ['<p>New</p>', '<p>New</p>'],
+  ].map(([description, saved]): ToolCall => [
+    'update_task',
+    { task_id: '4', description },
+    { sent: [READ, `PATCH ${TASK}/4/description ${JSON.stringify({ description: saved, description_format: 'html' })}`, READ] },
+    server => void (server.world.tasks.need(4).message = '<ul><li>Open &lt;b&gt;a&lt;/b&gt;</li><li><b>b</b></li></ul>'),
+  ]),
   [
     'update_task',
     { task_id: '4', description: 'New' },

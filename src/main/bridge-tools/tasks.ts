@@ -1,16 +1,15 @@
 // Finding, reading, creating and updating tasks.
 import { z } from 'zod';
 import { isHtml } from '../../contract/html-text.js';
-import { DESCRIPTION_MAX } from '../../contract/task.js';
 import { requireRecord, type ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
-import { markdownToHtml } from './markdown.js';
 import type { TaskRow, TaskType } from './records.js';
+import { htmlToMarkdown, rewriteHtml } from './rewrite-html.js';
 import { changedTask, patchTask, statusesOf } from './task-fields.js';
 import { taskRelationTools } from './task-relations.js';
 import { findTasks } from './task-search.js';
 import { tool } from './tool.js';
-import { commentView, hoursToSeconds, plainText, priorityCode, relatedKey, taskView } from './views.js';
+import { commentView, descriptionText, hoursToSeconds, priorityCode, relatedKey, taskView } from './views.js';
 
 const COMMENT_PREVIEW = 5;
 const FILE_PREVIEW = 5;
@@ -48,14 +47,15 @@ async function fallbackTypeId(client: ToolClient, projectId: number): Promise<nu
 /** An attribute, such as the description, may contain a ">". */
 const PICTURE = /<img\b(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
 
-/** Agents do not see pictures, so their new text lacks those of the old one. These are added at its end. */
-async function withOldPictures(client: ToolClient, id: number, description: string): Promise<string> {
+/** An agent's new description as HTML, if the old one is HTML. Agents do not see pictures, so missing ones are added at its end. */
+async function newDescription(client: ToolClient, id: number, description: string): Promise<string> {
   const { message } = await client.task(id);
-  const pictures = message && isHtml(message) ? (message.match(PICTURE) ?? []) : [];
-  const missing = pictures.filter(picture => !description.includes(picture));
-  if (missing.length === 0) return description;
-  const html = isHtml(description) ? description : markdownToHtml(description);
-  return `${html}<p>${missing.join('<br>')}</p>`;
+  if (!message || !isHtml(message)) return description;
+  // Markdown that speaks of tags can look like HTML, but does not begin with one.
+  const isMarkdown = !isHtml(description) || (isHtml(htmlToMarkdown(message)) && !description.startsWith('<'));
+  const html = isMarkdown ? rewriteHtml(message, description) : description;
+  const missing = message.match(PICTURE)?.filter(picture => !html.includes(picture)) ?? [];
+  return missing.length > 0 ? `${html}<p>${missing.join('<br>')}</p>` : html;
 }
 
 export const taskTools = [
@@ -113,7 +113,7 @@ export const taskTools = [
       return {
         ...taskView(task),
         project: project ? { id: project.id, uniq_id: project.uniq_id, name: project.name } : null,
-        description: plainText(task.message, DESCRIPTION_MAX),
+        description: descriptionText(task),
         parent: parent ? { id: parent.id, key: `#${parent.case_no}`, title: parent.title } : null,
         subtasks: subtasks.map(s => ({ id: s.id, key: `#${s.case_no}`, title: s.title, status: s.status_name })),
         dependencies: (task.dependencies ?? []).map(d => ({
@@ -196,7 +196,7 @@ export const taskTools = [
     },
     async run({ task_id, ...fields }, client) {
       const id = await client.taskId(task_id);
-      if (fields.description !== undefined) fields.description = await withOldPictures(client, id, fields.description);
+      if (fields.description !== undefined) fields.description = await newDescription(client, id, fields.description);
       const changed = await patchTask(client, id, fields);
       if (changed.length === 0) throw new Error('Nothing to change: pass at least one field.');
       return { ...(await changedTask(client, id)), changed };

@@ -1,8 +1,10 @@
 // Converts the servers' records to the words and units that agents get, and back.
-import { writtenText } from '../../contract/html-text.js';
+import { isHtml, writtenText } from '../../contract/html-text.js';
+import { DESCRIPTION_MAX } from '../../contract/task.js';
 import { shorten } from '../../contract/text.js';
 import { requireRecord } from './client.js';
-import type { Comment, RelatedTask, TaskRow } from './records.js';
+import type { Comment, RelatedTask, TaskDetail, TaskRow } from './records.js';
+import { htmlToMarkdown } from './rewrite-html.js';
 
 const PRIORITY_CODES = new Map([
   ['urgent', 0],
@@ -29,8 +31,12 @@ const STATUS_MASTERS = new Map([
 export const SECONDS_PER_HOUR = 3600;
 const COMMENT_LIMIT = 4000;
 
-/** A description or a comment, with three dots if it was cut. */
+/** A comment, with three dots if it was cut. */
 export const plainText = (stored: string | null | undefined, limit = COMMENT_LIMIT) => shorten(writtenText(stored ?? ''), limit);
+
+/** A task's description, with the marks that `update_task` turns back. */
+export const descriptionText = ({ message }: TaskDetail) =>
+  message && isHtml(message) ? shorten(htmlToMarkdown(message), DESCRIPTION_MAX) : plainText(message, DESCRIPTION_MAX);
 
 export function priorityCode(word: string): number {
   const code = PRIORITY_CODES.get(word.trim().toLowerCase());

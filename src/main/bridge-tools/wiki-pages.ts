@@ -1,7 +1,7 @@
 // Reads and writes wiki pages for the wiki, teamwork and handoff tools.
 import { flipTo } from '../../contract/flip-to.js';
-import { textOfHtml } from '../../contract/html-text.js';
 import { requireRecord, ServerError, type ToolClient } from './client.js';
+import { htmlToMarkdown } from './rewrite-html.js';
 
 const BASE = '/wiki/docs/api';
 const SPACE_HINT_LIMIT = 10;
@@ -59,7 +59,7 @@ export async function readPage(client: ToolClient, id: number): Promise<WikiDoc>
   return doc;
 }
 
-export const textOfPage = ({ content, content_text }: WikiDoc) => (content ? textOfHtml(content) : (content_text ?? ''));
+export const textOfPage = ({ content, content_text }: WikiDoc) => (content ? htmlToMarkdown(content) : (content_text ?? ''));
 
 export async function linkedPages(client: ToolClient, type: 'task' | 'project', id: number): Promise<LinkedDoc[]> {
   const query = { target_type: type, target_id: id };

@@ -13,6 +13,7 @@ const docIs = (doc?: object) => (server: StandIn) => {
   server.reply({ path: `${API}/doc/1` }, 200, { success: true, doc });
 };
 const modified = 'an hour ago';
+const TOLD = '<p>Tell <span class="wkd-mention user" data-user="8">@Bo Ray</span></p>';
 
 const cases: ToolCall[] = [
   ['list_wiki_spaces', {}, { sent: [SPACES], answer: [{ id: 1, name: 'Alpha', project_id: 11 }] }],
@@ -26,7 +27,12 @@ const cases: ToolCall[] = [
     { query: 'signing', space_id: 1 },
     { sent: [`GET ${API}/search?q=signing&space_id=1`], answer: [{ id: 1, title: 'How signing in works', relevance: 2 }] },
   ],
-  ['get_wiki_page', { page_id: 1 }, { sent: [READ], answer: { id: 1, space_id: 1, content: 'a\nb' } }, withText('<p>a</p>b')],
+  [
+    'get_wiki_page',
+    { page_id: 1 },
+    { sent: [READ], answer: { id: 1, space_id: 1, content: '## a\n**b**' } },
+    withText('<h2>a</h2><b>b</b>'),
+  ],
   [
     'get_wiki_page',
     { page_id: 1 },
@@ -85,13 +91,13 @@ const cases: ToolCall[] = [
   ],
   [
     'update_wiki_page',
-    { page_id: 1, title: 'T', content: 'New', base_modified: modified },
+    { page_id: 1, title: 'T', content: 'Tell @Bo Ray', base_modified: modified },
     {
-      sent: [READ, `POST ${API}/doc-save/1 {"title":"T","content":"<p>New</p>","base_modified":"${modified}"}`],
+      sent: [READ, `POST ${API}/doc-save/1 ${JSON.stringify({ title: 'T', content: TOLD, base_modified: modified })}`],
       error:
         'The page changed since you read it. Read it again with get_wiki_page, merge your change and retry with the new modified value.',
     },
-    withText('<p>Ask <span class="wkd-mention user" data-user="8">@Bo Ray</span></p>'),
+    withText(TOLD.replace('Tell', 'Ask')),
   ],
   [
     'update_wiki_page',

@@ -4,6 +4,7 @@ import { effectiveWikiPageLimit } from './agent-settings.js';
 import type { ToolClient } from './client.js';
 import { PROJECT_REF, projectRef, TASK_REF, taskRef, text, whole } from './inputs.js';
 import { markdownToHtml } from './markdown.js';
+import { rewriteHtml } from './rewrite-html.js';
 import { tool, type ToolDefinition } from './tool.js';
 import {
   appendSection,
@@ -59,8 +60,8 @@ export interface WikiToolOptions {
 export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] => {
   const pageLimit = () => effectiveWikiPageLimit(wikiPageLimit());
 
-  /** An agent that could not read a whole page must not replace it. */
-  async function refuseUnreadPage(client: ToolClient, id: number): Promise<void> {
+  /** The HTML of a page. Fails if an agent could not read all of it, and so must not replace it. */
+  async function pageToReplace(client: ToolClient, id: number): Promise<string> {
     const page = await readPage(client, id);
     if (MORE_THAN_TEXT.test(page.content ?? ''))
       throw new Error(
@@ -72,6 +73,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
       throw new Error(
         `This page is ${length} characters, over the agent wiki page limit of ${limit}, so you could not have read all of it and replacing it would drop the rest. Use append to add to it, or ask the user to raise "Agent wiki page limit" in Settings > Agents.`,
       );
+    return page.content ?? '';
   }
 
   return [
@@ -105,7 +107,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
     tool({
       name: 'get_wiki_page',
       description:
-        "Read one wiki page as plain text, with its title, space and last change. Pages longer than the user's agent wiki page limit come back cut, with truncated: true and the full length; such a page can only be appended to, not replaced.",
+        "Read one wiki page as Markdown, with its title, space and last change. Pages longer than the user's agent wiki page limit come back cut, with truncated: true and the full length; such a page can only be appended to, not replaced.",
       input: { page_id: pageId },
       async run({ page_id }, client) {
         const doc = await readPage(client, page_id);
@@ -180,11 +182,11 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
         if ((content ?? append)?.trim() === '')
           throw new Error('Content cannot be empty: it would wipe the page. Pass the full new text, or use append.');
         const section = append === undefined ? undefined : sectionOf(append);
-        if (content !== undefined) await refuseUnreadPage(client, page_id);
+        const page = content === undefined ? '' : await pageToReplace(client, page_id);
 
         const change = {
           ...(title !== undefined && { title }),
-          ...(content !== undefined && { content: markdownToHtml(content) }),
+          ...(content !== undefined && { content: rewriteHtml(page, content) }),
         };
         const updated = Object.keys(change);
         if (updated.length > 0) await saveGuarded(client, page_id, { ...change, ...(base_modified && { base_modified }) });

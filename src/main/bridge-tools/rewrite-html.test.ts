@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { DESKTOP_BOOKS } from '../../../dev/server/data/sample-pages-desktop.js';
+import { V4_BOOKS } from '../../../dev/server/data/sample-pages-v4.js';
+import { SAMPLE_TASKS } from '../../../dev/server/data/sample-tasks.js';
+import { markdownToHtml } from './markdown.js';
+import { htmlToMarkdown, rewriteHtml } from './rewrite-html.js';
+
+const pages = [...DESKTOP_BOOKS, ...V4_BOOKS].flatMap(book => book.pages);
+const tasks = [SAMPLE_TASKS.desktop, SAMPLE_TASKS.v4].flatMap(of => [...of[11], ...of[12]]);
+const texts = [...pages, ...tasks].flatMap(({ title, text }) => (text ? [[title, text] as const] : []));
+const NESTED = '<ul><li>One<ol><li><b>Two</b>: <a data-docref="3">three</a></li><li>Four</li></ol></li></ul>';
+
+test.each([...texts, ['Lists in lists', NESTED] as const])(
+  '"%s" stays as it is when an agent writes it again, and all but the word that it corrects',
+  (_, html) => {
+    const text = htmlToMarkdown(html);
+    expect(rewriteHtml(html, text)).toBe(html);
+    const plain = (written: string) => written.replaceAll('&quot;', '"').replaceAll('&gt;', '>');
+    for (const { 0: word, index } of text.matchAll(/\w{3,}/g)) {
+      const end = index + word.length;
+      const now = `${text.slice(0, end)}XYZ${text.slice(end)}`;
+      const corrected = rewriteHtml(html, now);
+      expect(htmlToMarkdown(corrected)).toBe(now);
+      expect(plain(corrected.replace('XYZ', ''))).toBe(plain(html));
+    }
+  },
+);
+
+test.each([
+  '# A\n\n## *B*\n\na\nb\n\n- **c:** d\n\n- `e*f*` [g](https://h.test/?i&j)',
+  '1. a\n\n```\n# <b>\n\n  *c*\n```\n\n2. **d [e](https://f.test) `g`**',
+])('%j is read as it was written', text => expect(htmlToMarkdown(markdownToHtml(text))).toBe(text));
+
+const LINK = '<a data-docref="3">b</a>';
+const LIST = `<ul><li>a</li><li>${LINK}</li></ul>`;
+
+test.each<[stored: string, text: string, now: string, html: string]>([
+  ['<p><b>a<br>b</b> *.ts <i>1*2</i></p>', 'a\nb *.ts 1*2', 'a\nB *.ts 1*2', '<p><b>a<br>B</b> *.ts <i>1*2</i></p>'],
+  ['<p>*.ts, *.js</p>', '*.ts, *.js', '*.ts or *.js', '<p>*.ts or *.js</p>'],
+  [`<p>a</p><p>${LINK}</p>`, 'a\nb', '## a\nb', `<h2>a</h2>\n<p>${LINK}</p>`],
+  [`<p>a</p><p>${LINK}</p>`, 'a\nb', '```\na\nb\n```', '<pre><code>a\nb</code></pre>'],
+  [`<p>a</p><hr><p>${LINK}</p>`, 'a\nb', 'a\n\nc **d**\n\nb', `<p>a</p>\n<p>c <strong>d</strong></p>\n<hr><p>${LINK}</p>`],
+  [`<div>${LIST}</div><p>c</p>`, '- a\n- b\n\nc', '- a\n- b', `<div>${LIST}</div>`],
+  [LIST, '- a\n- b', '- a\n- b\n- c', `<ul><li>a</li><li>${LINK}</li>\n<li>c</li>\n</ul>`],
+  [LIST, '- a\n- b', '- b', `<ul>\n<li>${LINK}</li>\n</ul>`],
+  ['<p>1 < 2 <b>and</b> 3</p>', '1 **and** 3', '1 **and** 4', '<p>1 <strong>and</strong> 4</p>'],
+])('%j reads as %j, and with %j becomes %j', (stored, text, now, html) => {
+  expect(htmlToMarkdown(stored)).toBe(text);
+  expect(rewriteHtml(stored, now)).toBe(html);
+});

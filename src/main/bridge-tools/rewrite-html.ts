@@ -1,0 +1,130 @@
+// Agents read a page or a description as Markdown, and write all of it again to correct a word. But people also see mentions, links to
+// pages, lists in lists and more, for which our Markdown has no marks. So whatever still has the same text keeps its HTML.
+import { escapeHtml } from '../../contract/escape-html.js';
+import { textOfHtml } from '../../contract/html-text.js';
+import { inlineLine, markdownToHtml } from './markdown.js';
+
+/** A tag that begins or ends a line, as all do that are not listed here. */
+const LINE_TAG = /(<(?!\/?(?:a|b|code|del|em|font|i|img|mark|s|small|span|strong|sub|sup|u)\b)[^<>]*>)/i;
+const EMPTY_TAG = /^<(?:br|hr|input|col)\b/i;
+const TAG_OR_WORDS = /<[^<>]*>|[^\s<](?:[^\n<]*[^\s<])?/g;
+const INLINE_CODE = /<code(?:\s[^<>]*)?>([^<>`]+)<\/code>/gi;
+const BOLD_OR_ITALIC = /<(strong|b|em|i)(?:\s[^<>]*)?>(?=\S)((?:[^<*]|<(?!\/?\1\b))+)<\/\1>/gi;
+/** Stands on both sides of words. HTML cannot contain it. */
+const EDGE = '\0';
+
+const hasMarks = (text: string) => markdownToHtml(text) !== `<p>${escapeHtml(text)}</p>`;
+
+const withInlineMarks = (line: string) =>
+  line
+    .replace(/\s+/g, ' ')
+    .replace(INLINE_CODE, '<code>`$1`</code>')
+    .replace(BOLD_OR_ITALIC, (_, tag: string, words: string) => {
+      const mark = /^[sb]/i.test(tag) ? '**' : '*';
+      return `<${tag}>${mark}${words}${mark}</${tag}>`;
+    });
+
+/** The text of HTML with the marks that `markdownToHtml` turns back. */
+export function htmlToMarkdown(html: string): string {
+  let isCode = false;
+  const marked = html.split(LINE_TAG).map((part, at) => {
+    if (at % 2 === 0) return isCode ? part : part.replace(/\S.*\S/s, withInlineMarks);
+    const heading = /^<h([1-6])\b/i.exec(part);
+    if (heading) return `${part}${'#'.repeat(Number(heading[1]))} `;
+    if (!/^<\/?pre\b/i.test(part)) return part;
+    isCode = !part.startsWith('</');
+    return isCode ? `${part}\`\`\`\n` : `\n\`\`\`${part}`;
+  });
+  return textOfHtml(marked.join(''), '- ');
+}
+
+/** The parts of HTML that can be replaced alone. */
+function blocksOf(html: string): string[] {
+  const blocks = [''];
+  let depth = 0;
+  for (const [at, part] of html.split(LINE_TAG).entries()) {
+    blocks[blocks.length - 1] += part;
+    if (at % 2 === 0 || EMPTY_TAG.test(part)) continue;
+    const isEnd = part.startsWith('</');
+    depth += isEnd ? -1 : 1;
+    if (isEnd && depth === 0) blocks.push('');
+  }
+  return blocks;
+}
+
+/** Finds the only words that have changed in a line, and their new form. `parts` are its old marks and words, by turns. */
+function changedWords(parts: string[], line: string): [at: number, words: string] | undefined {
+  const old = parts.join('');
+  let from = 0;
+  for (const [at, part] of parts.entries()) {
+    const [start, end] = [old.slice(0, from), old.slice((from += part.length))];
+    const isRest = start.length + end.length <= line.length && line.startsWith(start) && line.endsWith(end);
+    const words = line.slice(start.length, line.length - end.length);
+    if (at % 2 === 1 && isRest) return hasMarks(words) === hasMarks(part) ? [at, words] : undefined;
+  }
+  return undefined;
+}
+
+/** Changes words between the tags of HTML, and nothing else. Undefined if that is not enough for the new text. */
+function reword(html: string, markdown: string): string | undefined {
+  const isTag = (part: string) => part.startsWith('<');
+  const words = html.match(TAG_OR_WORDS)?.filter(part => !isTag(part)) ?? [];
+  const edged = html.replace(TAG_OR_WORDS, part => (isTag(part) ? part : `${EDGE}${part}${EDGE}`));
+  const old = htmlToMarkdown(edged).split('\n');
+  const lines = markdown.split('\n');
+  if (old.length !== lines.length) return undefined;
+  let nth = 0;
+  for (const [at, line] of lines.entries()) {
+    const parts = old[at]!.split(EDGE);
+    if (line !== parts.join('')) {
+      const changed = changedWords(parts, line);
+      if (!changed) return undefined;
+      words[nth + (changed[0] - 1) / 2] = escapeHtml(changed[1]);
+    }
+    nth += (parts.length - 1) / 2;
+  }
+  if (nth !== words.length) return undefined;
+  const next = words.values();
+  return html.replace(TAG_OR_WORDS, part => (isTag(part) ? part : next.next().value!));
+}
+
+/** Converts a new text that replaces `old`. Lines that were there before keep their links, mentions and colours. */
+function convert(old: string, markdown: string): string {
+  const isWhole = (line: string) => line.match(/<\w/g)?.length === line.match(/<\//g)?.length;
+  const lines = old.split(LINE_TAG).filter((line, at) => at % 2 === 0 && isWhole(line));
+  const known = new Map(lines.map(line => [htmlToMarkdown(line), line.trim()]));
+  return markdownToHtml(markdown, line => known.get(line) ?? inlineLine(line));
+}
+
+/** The HTML of a new text. Whatever is as before in `stored` keeps its form. */
+export function rewriteHtml(stored: string, markdown: string): string {
+  const text = markdown.replace(/\r\n?/g, '\n').trim();
+  const reworded = reword(stored, text);
+  if (reworded !== undefined) return reworded;
+
+  let rest = `\n${text}\n`;
+  let html = '';
+  let replaced = '';
+  const write = (added: string) => {
+    if (added) html += reword(replaced, added) ?? `${EDGE}${convert(replaced, added)}${EDGE}`;
+    replaced = '';
+  };
+  for (const block of blocksOf(stored)) {
+    const old = htmlToMarkdown(block);
+    const at = old ? rest.indexOf(`\n${old}\n`) : -1;
+    const isInCode = at > 0 && rest.slice(0, at).split('\n```').length % 2 === 0;
+    if (!old && !replaced) html += block;
+    else if (at < 0 || isInCode) replaced += block;
+    else {
+      write(rest.slice(0, at).trim());
+      html += block;
+      rest = rest.slice(at + old.length + 1);
+    }
+  }
+  write(rest.trim());
+  // What was added to a list belongs to that list.
+  return html
+    .replace(/<\/([uo]l)>\s*\0\s*<\1\b[^<>]*>/g, '')
+    .replaceAll(EDGE, '\n')
+    .trim();
+}
