@@ -44,6 +44,11 @@ test('a change of `reloadOn` loads again, drops the running request and keeps th
   expect(result.current).toMatchObject({ value: 'first', loading: true });
   await act(async () => calls[2]!.resolve('third'));
   expect(result.current).toMatchObject({ value: 'third', loading: false });
+  act(() => result.current.reload());
+  await act(async () => calls[3]!.reject(new Error('Asleep.')));
+  expect(result.current).toMatchObject({ value: 'third', error: 'Asleep.' });
+  rerender({ reloadOn: 4 });
+  expect(result.current).toMatchObject({ value: 'third', error: undefined, loading: true }); // the error was about another question
 });
 
 test('a request is replaced by the next one, and dropped when its component unmounts', () => {

@@ -41,7 +41,7 @@ export function useNewest() {
 
 export interface Answer<T> {
   value: T | undefined;
-  /** One sentence. After a failed reload the old value stays beside it. */
+  /** One sentence. After a failed reload the old value stays beside it. A change of `reloadOn` removes it. */
   error: string | undefined;
   /** True for the first load and for `reload`, but not for polls and renewals. */
   loading: boolean;
@@ -172,7 +172,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, cach
   }, []);
   const answer: Answer<T> = {
     value,
-    error: current?.error,
+    error: current?.round.reloadOn === reloadOn ? current?.error : undefined,
     loading: Boolean(ask) && current?.round !== round,
     reload,
     awaitAnswer,

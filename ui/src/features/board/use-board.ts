@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useAnswerInSight, useNewest } from '../../api/answer.js';
 import type { BacklogTask } from '../../api/backlog.js';
 import { anyOf } from '../../api/known-changes.js';
@@ -39,14 +39,14 @@ export function useBoard(project: ProjectDetail | null, filters: BoardFilters) {
   /** Cards that are already in their new columns, although the server has not answered yet. */
   const [moves, setMoves] = useState<readonly { task: BacklogTask; status: TaskStatus }[]>([]);
 
-  // "Load more" adds nothing to a newer board, which contains those tasks already.
+  // "Load more" adds nothing to a newer board, which contains those tasks already. The user can click as soon as it is drawn.
   const newest = useNewest();
-  useEffect(() => void newest.begin(), [newest, choice, value?.sent]);
+  useLayoutEffect(() => void newest.begin(), [newest, choice, value?.sent]);
 
   async function loadMore(group: StatusGroup) {
     if (!project || !isOfChoice || value.loadingGroup) return;
     const isNewest = newest.join();
-    patch(now => ({ ...now, loadingGroup: group }));
+    patch(now => (now.sent === value.sent ? { ...now, loadingGroup: group } : now));
     try {
       const more = await fetchSprintBoard(project, filters, { group, offsets: value.page.offsets });
       if (isNewest()) patch(now => ({ ...now, page: addTasks(now.page, more), loadingGroup: null }));

@@ -2,7 +2,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import { createElement, useMemo, type ReactNode } from 'react';
+import { createElement, useLayoutEffect, useMemo, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
@@ -274,6 +274,32 @@ test('while rows wait for the user, more can be loaded; none is older than the l
   expect([shown(result), result.current.loading]).toEqual([newest, false]);
   await late!.answer({ a: [2, 6] });
   expect([shown(result), result.current.loadingMore]).toEqual([newest, {}]);
+});
+
+test('"Load more" does not stay busy if it is clicked just as a newer list arrives', async () => {
+  for (const isDrawn of [false, true]) {
+    forgetReads();
+    const clicks: (() => void)[] = [];
+    const { result, unmount } = renderHook(() => {
+      const list = useBacklog(choice);
+      useLayoutEffect(() => clicks.pop()?.(), [list.data]);
+      return list;
+    });
+    await takeCalls()[0]!.answer({ a: [1, 2] }, { a: 2 });
+    const click = () => void result.current.loadMore('a');
+    act(() => result.current.reload());
+    const [newer] = takeCalls();
+    if (isDrawn) clicks.push(click);
+    await act(async () => {
+      await newer!.answer({ a: [2, 3] }, { a: 2 });
+      await new Promise(setImmediate);
+      if (!isDrawn) click();
+    });
+    await takeCalls()[0]!.answer({ a: [4] });
+    const rows = isDrawn ? [2, 3, 4] : [2, 3];
+    expect([shown(result), result.current.loadingMore['a'] ?? false]).toEqual([{ a: rows }, false]);
+    unmount();
+  }
 });
 
 test('further rows come while a renewal is under way, also when it fails', async () => {

@@ -1,4 +1,4 @@
-import { useCallback, useEffect } from 'react';
+import { useCallback, useLayoutEffect } from 'react';
 import { useAnswerInSight, useNewest } from '../../api/answer.js';
 import { fetchBacklog, type BacklogPage, type BacklogTask } from '../../api/backlog.js';
 import { anyOf } from '../../api/known-changes.js';
@@ -57,16 +57,16 @@ export function useBacklog({ projectId, source, groupBy, hideClosed, filters, pa
     awaitAnswer();
   }, [awaitAnswer]);
 
-  // "Load more" adds nothing to a newer list, which contains those rows already.
+  // "Load more" adds nothing to a newer list, which contains those rows already. The user can click as soon as it is drawn.
   const newest = useNewest();
-  useEffect(() => void newest.begin(), [newest, choice, value?.list]);
+  useLayoutEffect(() => void newest.begin(), [newest, choice, value?.list]);
 
   async function loadMore(group: string): Promise<void> {
     if (!value || !isOfChoice) return;
     const isNewest = newest.join();
     const sentOffsets = { ...value.sentOffsets, [group]: value.data.offsets[group] ?? 0 };
     const mark = (now: Backlog, on: boolean) => ({ ...now, loadingMore: { ...now.loadingMore, [group]: on } });
-    patch(now => ({ ...mark(now, true), sentOffsets }));
+    patch(now => (now.list === value.list ? { ...mark(now, true), sentOffsets } : now));
     try {
       const more = await fetchPages(sentOffsets);
       if (isNewest()) patch(now => ({ ...mark(now, false), data: withMore(now.data, group, more) }));
