@@ -62,6 +62,27 @@ test('with the keyboard alone: written, ticked off, renamed and deleted', async 
   await expect.poll(() => hasFocus(box())).toBe(true);
 });
 
+test('a finger closes and deletes nothing that only the mouse shows, until it has seen the button', async () => {
+  const touch = await page.context().newCDPSession(page);
+  async function tap(name: string): Promise<void> {
+    const { x, y, width, height } = (await page.getByRole('button', { name, exact: true }).first().boundingBox())!;
+    const touchPoints = [{ x: x + width / 2, y: y + height / 2 }];
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  }
+  const tab = page.getByRole('tab', { name: 'To-dos' });
+  await page.getByRole('tab', { name: 'Home' }).click();
+  await tap('Close To-dos');
+  await expect.poll(() => tab.getAttribute('aria-selected')).toBe('true');
+
+  const remove = button('Delete Ask');
+  await tap('Delete Ask');
+  await expect.poll(() => remove.evaluate(element => getComputedStyle(element).opacity)).toBe('1');
+  expect(stored()).toBe('Ask, Buy, Call ✓');
+  const tapAgain = async () => ((await remove.count()) > 0 ? tap('Delete Ask') : undefined);
+  await expect.poll(() => tapAgain().then(stored), { interval: 1000 }).toBe('Buy, Call ✓'); // a double tap does not count
+});
+
 test('in a newly opened list, typing writes a to-do', async () => {
   await app.xdotool('type', 'Bathe');
   await press('Return');
