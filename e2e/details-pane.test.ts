@@ -50,12 +50,13 @@ test('a task that cannot be loaded says why, and Retry loads it', async () => {
 test('a toast stays above the buttons of the pane while a comment grows there', async () => {
   await page.keyboard.press('t');
   await row('Fix login').click();
-  desktop.fail({ method: 'POST', path: '/scrum/api/tasks/4/**' }, { status: 500, error: 'The disk is full.' });
+  desktop.fail({ method: 'POST', path: '/scrum/api/tasks/4/**' }, { status: 500, error: 'The disk is full.\n'.repeat(40) });
   const comment = pane().getByPlaceholder('Add a comment');
   await comment.fill('Text');
   await inPane('Comment').click();
   const toast = page.getByRole('listitem').filter({ hasText: 'The disk is full.' });
   await toast.hover(); // it stays while the mouse is on it
+  expect((await toast.boundingBox())!.height).toBeLessThan((await page.evaluate(() => innerHeight)) / 2);
   await comment.fill('Line\n'.repeat(12));
   const bottomOf = async () => (await toast.evaluate(element => element.getBoundingClientRect().bottom)) | 0;
   const buttons = (await inPane('Open').boundingBox())!;

@@ -152,6 +152,25 @@ test('the error of a failed push stays when an earlier reload ends after it, and
   );
 });
 
+test('refused pushes of a task that is out of sight are told in one toast, until a later one succeeds', async () => {
+  let end = () => {};
+  let outcome: Promise<{ branch: string }>;
+  const state = stateWith({ branch: { ...branch, ahead: 1 } });
+  const { rerender } = show({ 'taskgit:local-state': () => state, 'taskgit:push': () => outcome });
+  const refusals = () => toast.getToasts().flatMap(told => ('title' in told && told.type === 'error' ? [told.title] : []));
+  toast.dismiss();
+  for (const reason of ['Refused.', 'Refused again.', null]) {
+    outcome = new Promise((resolve, reject) => {
+      end = () => (reason ? reject(new Error(reason)) : resolve({ branch: branch.name }));
+    });
+    rerender(<TaskGitSection task={taskOf(4)} />);
+    await click('Push');
+    rerender(<TaskGitSection task={taskOf(5)} />);
+    await act(async () => end());
+    expect(refusals()).toEqual(reason ? [reason] : []);
+  }
+});
+
 test('changes made elsewhere are shown after a failed push and after a Refresh, and coming back to the window loads nothing', async () => {
   let answer: BranchGithubState = { ...github, pr };
   let behind = 0;

@@ -93,10 +93,12 @@ export function useTaskGit(task: TaskDetail) {
 
   /** Resolves to whether the action succeeded, once the state shows its result. */
   async function run(action: GitAction, work: () => Promise<unknown>): Promise<boolean> {
+    const toastId = `git ${identity.taskUniqId}`;
     setRunning(action);
     setRefusal(null);
     try {
       await work();
+      toast.dismiss(toastId);
       // GitHub's earlier answer is out of date, and must not offer the same action again.
       if (action === 'pr' || action === 'merge') sectionsOf(identity.taskUniqId).forEach(section => section.forgetGithub());
       await readAgain();
@@ -105,7 +107,9 @@ export function useTaskGit(task: TaskDetail) {
       void readAgain(); // the reason may be something new, such as a colleague's commits
       setRefusal(sentenceOf(e));
       // The user may have gone on to another task or tab, and would believe that it succeeded.
-      if (!box.current?.checkVisibility()) toast.error(sentenceOf(e), { description: keyedTitle(identity), ...UNTIL_DISMISSED });
+      const isInSight = box.current?.checkVisibility();
+      if (isInSight) toast.dismiss(toastId);
+      else toast.error(sentenceOf(e), { id: toastId, description: keyedTitle(identity), ...UNTIL_DISMISSED });
       return false;
     } finally {
       setRunning(null);
