@@ -137,7 +137,15 @@ test('a double click deletes one thread, and does not stop the reply that it has
   const chats = ['One', 'Two'].map(title => ({ id: title, title, cli: 'claude', messages: [] }));
   await startAnew(storedChats(chats));
   await button('One').hover();
-  await button('Delete thread').dblclick({ delay: 50 });
+  await button('Delete thread').click();
+  await press('Escape');
+  await page.getByRole('tooltip').waitFor(); // it lies over the next row's button
+  await button('Two').hover();
+  await button('Delete thread').last().click();
+  await page.getByRole('heading', { name: 'Delete "Two"?' }).waitFor();
+  await press('Escape');
+  await button('One').hover();
+  await button('Delete thread').first().dblclick({ delay: 50 });
   await button('Delete').dblclick({ delay: 50 });
   await button('Two').click();
   model.on('Twice', { say: 'Once.' });

@@ -152,6 +152,16 @@ test('only the chosen files are committed and pushed', async () => {
   expect(worktree.git('status', '--porcelain')).toBe(' M README.md');
   await expectInGitSync('1 commit ahead of origin/main');
 
+  // When a button appears, the user may be about to click what was there before.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  const push = section().getByRole('button', { name: 'Push' });
+  const clicksAtFirst = await push.evaluate((button: HTMLElement) => {
+    button.style.display = 'none';
+    button.getBoundingClientRect();
+    button.style.display = '';
+    return getComputedStyle(button).pointerEvents;
+  });
+  expect(clicksAtFirst).toBe('none');
   await click(section, 'Push');
   await section().getByText('local only').waitFor({ state: 'detached' });
   expect(await origin.git('rev-parse', branch)).toBe(worktree.git('rev-parse', 'HEAD'));

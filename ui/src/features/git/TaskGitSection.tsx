@@ -54,7 +54,7 @@ function Section({ task, compact = false }: TaskGitSectionProps) {
   );
   return (
     <SectionCard title="Git" icon={<GitBranch />} actions={actions} className="[&_h2]:uppercase">
-      <div ref={git.box} aria-busy={!git.state && git.loading} className="@container flex flex-col gap-2.5">
+      <div ref={git.box} aria-busy={!git.state && git.loading} className="late-buttons @container flex flex-col gap-2.5">
         <Content git={git} compact={compact} />
         {git.error && <InlineError ref={git.isRefused ? bringIntoSight : null} message={git.error} className="wrap-anywhere" />}
       </div>
