@@ -24,6 +24,7 @@ export interface SessionSummary extends SessionTotals {
   cwd: string | null;
   /** The folder in which it began: `cwd` follows an agent that changes its folder. */
   startCwd: string | null;
+  cliVersion: string | null;
   branch: string | null;
   taskRef: string | null;
   model: string | null;
@@ -59,6 +60,8 @@ export interface WorkspaceSession extends SessionSummary {
   root: string | null;
   /** Identifies the repository, which all its worktrees share. */
   repo: string | null;
+  /** Where its tool reopens it: in its last folder, unless that is gone or the tool would not find the session from there. */
+  resumeCwd: string | null;
 }
 
 export interface LocalSessionList<Session = SessionSummary> {

@@ -626,4 +626,22 @@ describe('links', () => {
       { root: '/gone', repo: null },
     ]);
   });
+
+  test.each([
+    ['2.1.223', 'shop/vendor', 'shop/vendor'],
+    ['2.1.223', 'gone', 'shop'],
+    ['2.1.222', 'shop/worktrees/ABC-1', 'shop/worktrees/ABC-1'],
+    ['2.1.222', 'shop/vendor', 'shop'],
+    ['2.1.99', 'shop/worktrees/ABC-1', 'shop'],
+  ])('Claude Code %s reopens a session that has moved from shop to %s in %s', async (version, last, expected) => {
+    const repo = localRepository({ 'a.txt': 'a' });
+    repo.git('worktree', 'add', '--quiet', 'worktrees/ABC-1');
+    repo.git('init', '--quiet', 'vendor');
+    const { engine, claude } = trackedHome();
+    const inFolder = (folder: string) => ({ cwd: join(repo.folder, '..', folder), version });
+    claude('s1', asked('Go', inFolder('shop')), asked('Go on', inFolder(last)));
+    const sessions = await scanned(engine);
+    const list = await createWorkspaces(() => ({ tracking: true, sessions }), Date.now)();
+    expect(list.sessions).toMatchObject([{ resumeCwd: inFolder(expected).cwd }]);
+  });
 });

@@ -232,6 +232,7 @@ export const toSummary = (session: AgentSession, now: number): SessionSummary =>
   cli: session.cli,
   cwd: session.cwd,
   startCwd: session.startCwd,
+  cliVersion: session.cliVersion,
   branch: session.branch,
   taskRef: session.taskRef,
   model: session.model,

@@ -31,7 +31,8 @@ export interface ResumedSession extends ResumeTarget {
   sessionKey: string;
 }
 
-const resumeKey = (uuid: string, fork: boolean) => `resume:${uuid}${fork ? ':fork' : ''}`;
+/** The key of the terminal in which the details pane continues a session. */
+export const resumeKey = (uuid: string, fork = false): string => `resume:${uuid}${fork ? ':fork' : ''}`;
 
 /**
  * Finds the terminal in which the details pane already runs this session, or a fork of it. The lists of sessions do not say where

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Bot, GitFork } from 'lucide-react';
 import { counted } from '#contract/counted.js';
-import type { SessionSummary } from '#contract/agents.js';
+import type { WorkspaceSession } from '#contract/agents.js';
 import { fetchAgentProfiles, fetchTaskThread } from '../../api/agent-board.js';
 import type { ThreadSession } from '../../api/agent-board-records.js';
 import { useAnswerInSight } from '../../api/answer.js';
@@ -35,7 +35,7 @@ interface AiThreadProps {
 
 async function loadThread(uniqId: string) {
   const [thread, local] = await Promise.all([fetchTaskThread(uniqId), window.qv.agentSessions().catch(() => null)]);
-  const localSessions = new Map<string, SessionSummary>(local?.sessions.map(session => [session.uuid, session]));
+  const localSessions = new Map<string, WorkspaceSession>(local?.sessions.map(session => [session.uuid, session]));
   return { thread, days: threadDays(thread, Date.now()), localSessions, localFailed: local === null };
 }
 
@@ -58,7 +58,7 @@ function Thread({ task, compact = false }: AiThreadProps) {
   /** The session that a further agent continues. A subtask's session is excluded, since its folder has another branch. */
   const ownSession = thread?.sessions.find(session => !session.child_task_key);
 
-  const resume = (local: SessionSummary) => resumeSession(local, local.title || `#${task.case_no} ${task.title}`);
+  const resume = (local: WorkspaceSession) => resumeSession(local, local.title || `#${task.case_no} ${task.title}`);
 
   function rowOf(entry: ThreadEntry) {
     if ('spinoff' in entry) return <SpinoffRow key={`spinoff-${entry.spinoff.id}`} {...entry} />;

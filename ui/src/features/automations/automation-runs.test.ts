@@ -1,15 +1,15 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import type { SessionSummary } from '#contract/agents.js';
+import type { WorkspaceSession } from '#contract/agents.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { localSession } from '../../../../dev/local-session.js';
 import { toast } from '../../kit/toaster.js';
 import { liveResumeTarget, sameFolder } from '../../shared/agents/agent-sessions.js';
 import { ensureTerminalSession } from '../../stores/terminal-sessions.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { resumeKey, useWorkbench } from '../../stores/workbench.js';
 import { matchRunSession, openRunSession, scheduleLabel } from './automation-runs.js';
 
-const session = (facts: Partial<SessionSummary>) =>
-  ({ uuid: 'u', resumeId: 'r', cli: 'claude_code', startCwd: '/code', title: null, model: null, ...facts }) as SessionSummary;
+const session = (facts: Partial<WorkspaceSession>) => localSession({ uuid: 'u', resumeId: 'r', startCwd: '/code', ...facts });
 
 test('folders are the same however they are written', () => {
   expect(sameFolder('C:\\Code\\App\\', 'c:/code/app')).toBe(true);
@@ -34,6 +34,15 @@ test('a run belongs to the first session of its tool and folder from its start o
   expect(matchRunSession({ ...run, sessionUuid: 'gone' }, near)).toBeUndefined();
 });
 
+test('a session stays that of its run when the details pane has continued it', async () => {
+  fakeQv({ 'term:create': () => ({ id: 2, pid: 20, name: 'Claude Code', cwd: '/code' }) });
+  await ensureTerminalSession(resumeKey('u'), { toolId: 'claude' });
+  const run = { sessionUuid: null, toolId: 'claude', cwd: '/code', startedAt: 1e6, tabId: 'closed' };
+  const continued = session({ pid: 20, startedAt: 1e6 });
+  expect(matchRunSession(run, [continued])).toBe(continued);
+  expect(matchRunSession(run, [{ ...continued, uuid: 'fork of another' }])).toBeUndefined();
+});
+
 test('a session is continued under its title, its model or a general name, and as a fork while it runs elsewhere', () => {
   expect(liveResumeTarget(session({ resumeId: null }))).toBeNull();
   expect(liveResumeTarget(session({ cli: 'opencode' }))).toBeNull();
@@ -42,7 +51,7 @@ test('a session is continued under its title, its model or a general name, and a
 });
 
 test("a run whose agent is idle in its tab opens that tab, as a second program in its session would not see the first one's work", async () => {
-  const resting = { ...session({ pid: 10, status: 'idle' }), root: null, repo: null };
+  const resting = session({ pid: 10, status: 'idle' });
   fakeQv({
     'term:create': () => ({ id: 1, pid: 10, name: 'Claude Code', cwd: '/code' }),
     'agents:sessions': () => ({ tracking: true, sessions: [resting] }),
@@ -54,9 +63,7 @@ test("a run whose agent is idle in its tab opens that tab, as a second program i
 });
 
 test('the Agent Board opens with a notice for a run whose session cannot be resumed', async () => {
-  fakeQv({
-    'agents:sessions': () => ({ tracking: true, sessions: [{ ...session({ resumeId: null }), root: null, repo: null }] }),
-  });
+  fakeQv({ 'agents:sessions': () => ({ tracking: true, sessions: [session({ resumeId: null })] }) });
   useWorkbench.getState().setResumeTarget(liveResumeTarget(session({ uuid: 'other' })));
   await openRunSession({ sessionUuid: 'u', toolId: 'claude', cwd: '/code', startedAt: 1, tabId: null });
   const title = 'The agent session for this run is not on the Agent Board yet.';

@@ -1,10 +1,10 @@
 // What the page shows of automations: their labels, and the agent's session of a run.
 import { CLAUDE_SESSIONS } from '#contract/agent-tools.js';
-import type { SessionStatus, SessionSummary } from '#contract/agents.js';
+import type { SessionStatus, SessionSummary, WorkspaceSession } from '#contract/agents.js';
 import type { AutomationRun, AutomationSchedule, RunReport, RunStatus } from '#contract/automations.js';
 import { toast } from '../../kit/toaster.js';
 import { terminalOfProcess } from '../../stores/terminal-sessions.js';
-import { useWorkbench } from '../../stores/workbench.js';
+import { resumeKey, useWorkbench } from '../../stores/workbench.js';
 import { resumeSession, sameFolder, toolIdForCli } from '../../shared/agents/agent-sessions.js';
 
 export const AUTOMATION_RECONCILE_MS = 15_000;
@@ -50,11 +50,11 @@ export const formatRunTime = (time: number): string =>
 
 type RunFacts = Pick<AutomationRun, 'sessionUuid' | 'toolId' | 'cwd' | 'startedAt' | 'tabId'>;
 
-/** Whether the session is open in a terminal other than the run's. */
-function isInOtherTerminal({ cli, pid }: SessionSummary, { tabId }: RunFacts): boolean {
+/** Whether the session is open in a terminal other than the run's. The details pane may have continued it since. */
+function isInOtherTerminal({ uuid, cli, pid }: SessionSummary, { tabId }: RunFacts): boolean {
   // Only Claude Code reports its process. That of any other agent is a guess, which fails if several start together.
   const terminal = cli === CLAUDE_SESSIONS && pid !== null ? terminalOfProcess(pid) : undefined;
-  return terminal !== undefined && terminal !== tabId;
+  return terminal !== undefined && terminal !== tabId && terminal !== resumeKey(uuid);
 }
 
 /** The session that the run has named, else the most likely one of the same tool in the same folder. */
@@ -72,7 +72,7 @@ export function matchRunSession<Session extends SessionSummary>(
 }
 
 /** Empty if the sessions cannot be listed. Callers then do nothing, and ask again later. */
-export const localSessions = (): Promise<SessionSummary[]> =>
+export const localSessions = (): Promise<WorkspaceSession[]> =>
   window.qv.agentSessions().then(
     answer => answer.sessions,
     () => [],

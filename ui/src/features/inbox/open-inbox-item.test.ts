@@ -32,9 +32,6 @@ test('the row of an agent opens the terminal tab with its session, or else its s
   expect(opened({ status: 'idle', pid: 10 })).toEqual([tabId, undefined]);
   expect(opened({ status: 'needs_attention', pid: 11 })).toEqual(['agents', true]);
   expect(opened({ status: 'done' })).toEqual(['agents', false]);
-  const folderFor = (cwd: string) => opened({ cwd }) && useWorkbench.getState().resumeTarget?.cwd;
-  expect(folderFor('/code/shop/ui'), 'the agent has moved there').toBe('/code/shop');
-  expect(folderFor('/code/shop-worktrees/ALP-4')).toBe('/code/shop-worktrees/ALP-4');
   expect(ledTo(() => openInboxItem({ ...row, tabId }))).toEqual([tabId, undefined]); // for a run that is not tracked
   openInboxItem({ ...row, tabId: 'closed' });
   expect(useWorkbench.getState().resumeTarget).toBeNull(); // otherwise another agent's session would be taken for this one

@@ -1,6 +1,6 @@
 // What several screens need to know of an agent's session on this computer.
 import { agentHas, AGENTS } from '#contract/agent-tools.js';
-import type { SessionSummary } from '#contract/agents.js';
+import type { SessionSummary, WorkspaceSession } from '#contract/agents.js';
 import { showProcess, useWorkbench, type ResumeTarget } from '../../stores/workbench.js';
 import { modelLabel } from './models.js';
 
@@ -32,28 +32,22 @@ export const canResumeSession = ({ resumeId, cli }: Pick<SessionSummary, 'resume
 export const sessionLabel = ({ title, model }: Pick<SessionSummary, 'title' | 'model'>): string =>
   title || modelLabel(model) || 'Agent session';
 
-/** The agent may have moved into a folder below its first one. Older versions of Claude Code find its session only from the first. */
-function resumeFolder({ cwd, startCwd }: SessionSummary): string | null {
-  const isBelow = startCwd && cwd?.startsWith(startCwd) && /^[/\\]/.test(cwd.slice(startCwd.length));
-  return isBelow ? startCwd : cwd;
-}
-
 /**
  * Null for a session that cannot be continued in the details pane. One that still runs elsewhere is forked: two programs in one
  * session would not see each other's work.
  */
-export function liveResumeTarget(session: SessionSummary): ResumeTarget | null {
-  const { uuid, resumeId, cli, pid, status } = session;
+export function liveResumeTarget(session: WorkspaceSession): ResumeTarget | null {
+  const { uuid, resumeId, cli, resumeCwd: cwd, pid, status } = session;
   if (!resumeId || !canResumeSession(session)) return null;
-  const [toolId, cwd, title] = [toolIdForCli(cli), resumeFolder(session), sessionLabel(session)];
-  return { uuid, resumeId, toolId, cli, cwd, pid, title, fork: isLiveStatus(status) };
+  const title = sessionLabel(session);
+  return { uuid, resumeId, toolId: toolIdForCli(cli), cli, cwd, pid, title, fork: isLiveStatus(status) };
 }
 
 /**
  * Continues the session in the details pane. An agent that waits for the user is shown in its own terminal tab: a second program
  * in its session would not see what the first one does, and a fork would lack its question. False when neither is possible.
  */
-export function resumeSession(session: SessionSummary, title = sessionLabel(session)): boolean {
+export function resumeSession(session: WorkspaceSession, title = sessionLabel(session)): boolean {
   const isForked = session.status === 'working' && agentHas(toolIdForCli(session.cli), 'forks');
   if (!isForked && showProcess(session.pid)) return true;
   const target = liveResumeTarget(session);

@@ -1,5 +1,5 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useState, type ComponentProps } from 'react';
-import type { SessionSummary } from '#contract/agents.js';
+import type { WorkspaceSession } from '#contract/agents.js';
 import type { BoardSession } from '../../../api/agent-board-records.js';
 import { Button } from '../../../kit/button.js';
 import { ShowAll } from '../../../kit/disclosure.js';
@@ -51,7 +51,7 @@ interface SessionListProps {
   groupBy: GroupBy;
   jump: Jump | null;
   /** The sessions that can be continued on this machine, by uuid. */
-  resumable: ReadonlyMap<string, SessionSummary>;
+  resumable: ReadonlyMap<string, WorkspaceSession>;
   /** Called when a session was linked to a task. */
   onChanged: () => void;
 }

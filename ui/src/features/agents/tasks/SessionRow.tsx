@@ -1,6 +1,6 @@
 import { memo, useState, type MouseEvent } from 'react';
 import { ChevronRight, GitBranch, Link2, User } from 'lucide-react';
-import type { SessionSummary } from '#contract/agents.js';
+import type { WorkspaceSession } from '#contract/agents.js';
 import type { BoardSession } from '../../../api/agent-board-records.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
@@ -99,7 +99,7 @@ interface SessionRowProps {
   maxTokens: number;
   expanded: boolean;
   /** The session, if it can be continued on this machine. */
-  resumable: SessionSummary | undefined;
+  resumable: WorkspaceSession | undefined;
   /** The row is in the list of sessions without a task. */
   inbox: boolean;
   showPerson: boolean;

@@ -1,5 +1,5 @@
 import { useMemo, useState, type ReactNode } from 'react';
-import type { SessionSummary } from '#contract/agents.js';
+import type { WorkspaceSession } from '#contract/agents.js';
 import type { AgentBoardSnapshot, BoardScope, ItemRef } from '../../../api/agent-board-records.js';
 import type { ProjectSummary } from '../../../api/projects.js';
 import { isV4 } from '../../../api/source.js';
@@ -161,7 +161,7 @@ function Updated({ at }: { at: number }) {
 }
 
 /** The sessions that can be continued on this machine, by uuid. */
-async function fetchResumable(): Promise<Map<string, SessionSummary>> {
+async function fetchResumable(): Promise<Map<string, WorkspaceSession>> {
   const { sessions } = await window.qv.agentSessions();
   return new Map(sessions.filter(canResumeSession).map(session => [session.uuid, session]));
 }

@@ -1,5 +1,5 @@
 import { Copy, Link2, PanelRight, SquareArrowOutUpRight } from 'lucide-react';
-import type { SessionSummary } from '#contract/agents.js';
+import type { WorkspaceSession } from '#contract/agents.js';
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import type { BoardSession } from '../../../api/agent-board-records.js';
 import { resumeSession } from '../../../shared/agents/agent-sessions.js';
@@ -17,7 +17,7 @@ export interface SessionAction {
 /** The actions for a session. `resumable` is set if it can be continued on this machine. */
 export function sessionActions(
   { task, session, canLink }: BoardItem,
-  resumable: SessionSummary | undefined,
+  resumable: WorkspaceSession | undefined,
   onLink: (session: BoardSession) => void,
 ): SessionAction[] {
   const { branch } = session;
