@@ -7,6 +7,7 @@ import { checkoutAt } from '../../../dev/github/checkout.js';
 import { localRepository } from '../../../dev/test-repository.js';
 import { answered, asked, jsonLines, trackedHome } from '../../../dev/test-tracking.js';
 import { createBranch } from '../git/task/create-branch.js';
+import { IDLE_AFTER_MS } from './constants.js';
 import type { CollectorEngine } from './engine.js';
 import { sessionUuid } from './session.js';
 import { resolveTaskRef } from './task-ref.js';
@@ -227,6 +228,25 @@ describe('status', () => {
     expect(await scanned(engine)).toMatchObject([{ status: 'needs_attention' }]);
     await engine.applyHook(hook('PermissionRequest'), spawnSync('true').pid);
     expect(await scanned(engine)).toMatchObject([{ status: 'idle', pid: null }]); // with a process, it would count as answered
+  });
+
+  test('an agent that was killed at work is recognised when it is resumed', async () => {
+    let now = Date.now();
+    const { engine } = trackedHome({ now: () => now });
+    const resumed = async () => {
+      await engine.applyHook(hook('SessionStart', { source: 'resume' }), process.pid);
+      return engine.list();
+    };
+    await engine.applyHook(hook('PreToolUse'), spawnSync('true').pid);
+    await engine.scan();
+    expect(await resumed()).toMatchObject([{ status: 'idle', pid: process.pid }]);
+
+    await engine.applyHook(hook('SessionEnd'));
+    await engine.applyHook(hook('PreToolUse'));
+    expect(await resumed(), 'only a fork has started').toMatchObject([{ status: 'working', pid: null }]);
+    now += IDLE_AFTER_MS;
+    await engine.scan();
+    expect(await resumed()).toMatchObject([{ status: 'idle', pid: process.pid }]);
   });
 
   test('a question is closed when the app is started again', async () => {

@@ -196,8 +196,9 @@ export function createEngine({
       }
       const time = now();
       for (const session of sessions.values()) {
-        // An agent that was killed while it was asking does not report its end.
-        if (session.phase === 'needs_attention' && session.agentPid && !isRunning(session.agentPid)) {
+        // An agent that was killed while it was asking or at work does not report its end.
+        const isOpen = session.phase === 'needs_attention' || (session.hookDriven && isMidTurn(session));
+        if (isOpen && session.agentPid && !isRunning(session.agentPid)) {
           setPhase(session, 'idle', null);
           session.agentPid = null;
         }

@@ -26,13 +26,17 @@ function isAgentAtWork(task: unknown): boolean {
 }
 
 /** Null if the event says nothing about the phase. */
-export function phaseForClaudeHook(payload: unknown, session: Pick<AgentSession, 'askedBy' | 'phase'>): Phase | null {
+export function phaseForClaudeHook(
+  payload: unknown,
+  session: Pick<AgentSession, 'askedBy' | 'phase' | 'status' | 'agentPid'>,
+): Phase | null {
   const { hook_event_name: event, source, background_tasks: tasks, agent_id: subagent } = recordOf(payload);
   // A subagent may end silently after the user has refused its request. Otherwise, its end says nothing about the session.
   if (event === 'SubagentStop' && !session.askedBy.includes(textOf(subagent))) return null;
   // An automatic compaction starts the session again in the middle of a turn. When a working session is forked, older versions
-  // report a start of that session, and not of the fork.
-  if (event === 'SessionStart' && (source === 'compact' || (source === 'resume' && isMidTurn(session)))) return null;
+  // report a start of that session, and not of the fork. An agent without a process may have been killed in its turn, long ago.
+  const isAtWork = isMidTurn(session) && (session.agentPid !== null || session.status !== 'idle');
+  if (event === 'SessionStart' && (source === 'compact' || (source === 'resume' && isAtWork))) return null;
   // Another "Stop" follows when the agents in the background have ended.
   if (event === 'Stop' && listOf(tasks).some(isAgentAtWork)) return 'working';
   // An agent that ends in the middle of its turn, as when the app quits, has not finished its work.
