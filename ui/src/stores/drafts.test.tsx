@@ -93,11 +93,12 @@ test('a very long text removes no other draft', () => {
 });
 
 function Comment({ save }: { save: (text: string) => Promise<unknown> }) {
-  const { value, setValue, isUnsure, isSending, send } = useSentDraft('comment task qd 4', '');
+  const { value, setValue, discard, isUnsure, isSending, send } = useSentDraft('comment task qd 4', '');
   return (
     <>
       <input aria-label="Comment" value={value} onChange={event => setValue(event.target.value)} />
       <button onClick={() => void send(save)}>Send</button>
+      <button onClick={discard}>Cancel</button>
       <p role="status">{[isSending && 'sending', isUnsure && 'unsure'].filter(Boolean)}</p>
     </>
   );
@@ -139,11 +140,13 @@ test.each([
   ['a lost answer', new ApiError("Can't reach the server.", 0), 'unsure'],
   ['a gateway that gave up', new ApiError('Request failed (504)', 504), 'unsure'],
   ['a handoff that got half-way', new Error(`Come back later. ${MAY_BE_DONE}`), 'unsure'],
-])('after %s the text stays, and says whether it may have been saved already', async (_, error, state) => {
+])('after %s the text stays, even if cancelled, and says whether it may have been saved already', async (_, error, state) => {
   render(<Comment save={() => Promise.reject(error)} />);
   type('Comment', 'One');
-  await act(async () => fireEvent.click(screen.getByText('Send')));
+  await act(async () => ['Send', 'Cancel'].forEach(name => fireEvent.click(screen.getByText(name))));
   expect([textIn('Comment'), status()]).toEqual(['One', state]);
+  fireEvent.click(screen.getByText('Cancel'));
+  expect(textIn('Comment')).toBe('');
 });
 
 test('a text that may have been saved still says so after another try has not reached the server', async () => {

@@ -94,6 +94,11 @@ export async function sendDraft<T>(key: string, untouched: T, request: (value: T
   return true;
 }
 
+/** For Cancel. What is being sent stays until it is saved, as the server may refuse it. */
+export function cancelDraft(key: string): void {
+  if (!isSending(key)) discardDraft(key);
+}
+
 /** `isUnsure`: an earlier try may have been saved, since there was no answer. */
 export function useSendingState(key: string): { isSending: boolean; isUnsure: boolean } {
   const isUnderWay = useSentKeys(({ keys }) => keys.includes(key));

@@ -3,8 +3,8 @@ import { useCallback, useState, type Dispatch, type SetStateAction } from 'react
 import { useNewest } from '../../api/answer.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { toast } from '../../kit/toaster.js';
-import { discardDraft, useDraft } from '../../stores/drafts.js';
-import { sendDraft, useSendingState } from '../../stores/sent-drafts.js';
+import { useDraft } from '../../stores/drafts.js';
+import { cancelDraft, sendDraft, useSendingState } from '../../stores/sent-drafts.js';
 
 export interface SentDraft<T> {
   value: T;
@@ -44,5 +44,5 @@ export function useSentDraft<T>(key: string, untouched: T): SentDraft<T> {
     },
     [key, untouched, value, join],
   );
-  return { value, setValue, discard: () => discardDraft(key), isSending: isSending && !isNewText, isUnsure, send };
+  return { value, setValue, discard: () => cancelDraft(key), isSending: isSending && !isNewText, isUnsure, send };
 }
