@@ -89,6 +89,19 @@ test('in a newly opened list, typing writes a to-do', async () => {
   await expect.poll(stored).toBe('Ask, Buy, Call ✓, Bathe');
 });
 
+test('a pasted text over the limit stays whole, and is not sent until it is shorter', async () => {
+  const long = 'Call everybody. '.repeat(40).trim();
+  await box().click();
+  await page.keyboard.insertText(long);
+  await page.getByText('Keep the to-do under 500 characters.').waitFor();
+  await press('Return');
+  await press('BackSpace');
+  expect(await box().inputValue()).toBe(long.slice(0, -1));
+  await box().fill('Call Bo');
+  await press('Return');
+  await expect.poll(stored).toBe('Ask, Buy, Call ✓, Call Bo');
+});
+
 test('a refused change is undone, and the reason is shown', async () => {
   desktop.fail({ ...ITEMS, times: 1 }, { status: 403, error: 'This list is closed.' });
   await tick('Ask').click();

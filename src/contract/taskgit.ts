@@ -1,5 +1,6 @@
 import { type Argument, count, fields, flag, number, request, text, textOrNothing } from './channel.js';
 import { task, type TaskIdentity } from './task.js';
+import { lengthProblem } from './text.js';
 
 export interface GithubRepository {
   owner: string;
@@ -241,7 +242,8 @@ export interface CommitLimits {
 /** Why a commit with this trimmed message and this number of files is refused, or null. */
 export function commitProblem(message: string, files: number, { maxMessage, maxPaths }: CommitLimits): string | null {
   if (!message) return 'Write a commit message.';
-  if (message.length > maxMessage) return `Keep the commit message under ${maxMessage} characters.`;
+  const tooLong = lengthProblem('the commit message', message, maxMessage);
+  if (tooLong) return tooLong;
   if (files === 0) return 'Choose at least one file to commit.';
   return files > maxPaths ? `Commit at most ${maxPaths} files at a time.` : null;
 }

@@ -45,6 +45,13 @@ export const searchText = (typed: string): string =>
     .replace(UNSEEN, '')
     .replace(/[^\S\u3000]/g, ' ');
 
+/**
+ * What a form says about a text that is over its limit. No field cuts what is typed or pasted: the text stays whole, and is not
+ * sent until the user has shortened it.
+ */
+export const lengthProblem = (what: string, text: string, max: number): string | null =>
+  text.trim().length > max ? `Keep ${what} under ${max} characters.` : null;
+
 /** Reads the wide digits and signs that Japanese and Chinese input methods type, as in "１：３０". */
 export const plainDigits = (text: string): string => text.normalize('NFKC').trim();
 

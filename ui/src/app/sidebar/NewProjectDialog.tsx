@@ -15,14 +15,7 @@ import { toast } from '../../kit/toaster.js';
 import { UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { useSentDraft } from '../../shared/fields/use-sent-draft.js';
 import { discardChoicesAlone } from '../../stores/drafts.js';
-import {
-  PROJECT_DESCRIPTION_MAX_CHARS,
-  PROJECT_NAME_MAX_CHARS,
-  SHORT_NAME_MAX_CHARS,
-  createProject,
-  deriveShortName,
-  newProjectProblem,
-} from './new-project.js';
+import { createProject, deriveShortName, newProjectProblem } from './new-project.js';
 
 const NO_PERMISSION = 'You do not have permission to create projects on this server.';
 
@@ -48,8 +41,9 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
   const { value: options } = useAnswer(() => apiGet('/projects/api/projects/options', source, { for: 'createForm' }), [source]);
   const forbidden = recordOf(options)['canCreate'] === false; // without an answer, the user may try
   const shortName = ownShortName ?? deriveShortName(name);
-  const problem = forbidden ? NO_PERMISSION : newProjectProblem(name, shortName);
-  const shownError = error ?? (forbidden ? NO_PERMISSION : null);
+  const problem = forbidden ? NO_PERMISSION : newProjectProblem(name, shortName, description);
+  const isFilled = name.trim() !== '' && shortName.trim() !== '';
+  const shownError = forbidden || isFilled ? (problem ?? error) : error;
 
   async function submit(event: FormEvent) {
     event.preventDefault();
@@ -106,14 +100,12 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
           size="lg"
           aria-label="Project name"
           placeholder="Project name"
-          maxLength={PROJECT_NAME_MAX_CHARS}
           value={name}
           onChange={event => change({ name: event.target.value })}
         />
         <div className="grid grid-cols-2 gap-3">
           <Field label="Short name">
             <TextField
-              maxLength={SHORT_NAME_MAX_CHARS}
               aria-invalid={(name !== '' && !shortName.trim()) || undefined}
               value={shortName}
               onChange={typeShortName}
@@ -138,7 +130,6 @@ function NewProjectForm({ onDone }: { onDone: () => void }) {
         <TextArea
           aria-label="Description"
           placeholder="Description (optional)"
-          maxLength={PROJECT_DESCRIPTION_MAX_CHARS}
           value={description}
           onChange={event => change({ description: event.target.value })}
           onKeyDown={submitByKey}

@@ -1,4 +1,5 @@
 // What a new project needs, and how it is made.
+import { lengthProblem } from '#contract/text.js';
 import type { ProjectSummary } from '../../api/projects.js';
 import { anyText } from '../../api/readers.js';
 import { requireRecord, requestApi } from '../../api/request.js';
@@ -6,9 +7,9 @@ import type { Source } from '../../api/source.js';
 import { refreshProjects } from '../../stores/use-project.js';
 import { useWorkbench } from '../../stores/workbench.js';
 
-export const PROJECT_NAME_MAX_CHARS = 100;
-export const SHORT_NAME_MAX_CHARS = 10;
-export const PROJECT_DESCRIPTION_MAX_CHARS = 2000;
+const PROJECT_NAME_MAX_CHARS = 100;
+const SHORT_NAME_MAX_CHARS = 10;
+const PROJECT_DESCRIPTION_MAX_CHARS = 2000;
 const DERIVED_SHORT_NAME_CHARS = 5;
 const NEW_PROJECT_STATUS = 1;
 
@@ -20,12 +21,12 @@ export function deriveShortName(name: string): string {
 }
 
 /** Returns a sentence for the user if something is wrong, else null. */
-export function newProjectProblem(name: string, shortName: string): string | null {
+export function newProjectProblem(name: string, shortName: string, description = ''): string | null {
   if (!name.trim()) return 'Enter a project name.';
   if (name.trim().length > PROJECT_NAME_MAX_CHARS) return `The name can be at most ${PROJECT_NAME_MAX_CHARS} characters.`;
   if (!shortName.trim()) return 'Enter a short name.';
   if (shortName.trim().length > SHORT_NAME_MAX_CHARS) return `The short name can be at most ${SHORT_NAME_MAX_CHARS} characters.`;
-  return null;
+  return lengthProblem('the description', description, PROJECT_DESCRIPTION_MAX_CHARS);
 }
 
 export interface NewProject {

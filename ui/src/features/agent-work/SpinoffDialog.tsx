@@ -134,12 +134,7 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
             />
           </Field>
           <Field label="Model">
-            <TextField
-              placeholder="CLI default"
-              maxLength={modelMax}
-              value={model}
-              onChange={event => change({ model: event.target.value })}
-            />
+            <TextField placeholder="CLI default" value={model} onChange={event => change({ model: event.target.value })} />
           </Field>
           <Field
             className="col-span-full"
@@ -152,7 +147,6 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
             <TextArea
               rows={4}
               placeholder="What to focus on, test data, environments..."
-              maxLength={extraMax}
               value={extra}
               onChange={event => change({ extra: event.target.value })}
             />

@@ -180,12 +180,7 @@ export function AutomationEditor({ initial, limits, count, folders, onClose }: A
       >
         <form id={formId} className="grid grid-cols-2 gap-3" onSubmit={event => void save(event)}>
           <Field label="Name" className="col-span-2">
-            <TextField
-              dir="auto"
-              maxLength={limits.nameMaxChars}
-              value={draft.name}
-              onChange={event => change({ name: event.target.value })}
-            />
+            <TextField dir="auto" value={draft.name} onChange={event => change({ name: event.target.value })} />
           </Field>
           <ScheduleFields draft={draft} limits={limits} change={change} />
           <ProjectField draft={draft} folders={folders} change={change} />
@@ -195,7 +190,6 @@ export function AutomationEditor({ initial, limits, count, folders, onClose }: A
               dir="auto"
               rows={8}
               className="field-sizing-fixed!"
-              maxLength={limits.promptMaxChars}
               placeholder="What the agent should do each run. It has the Quorvel tools for tasks, comments, sprints and the wiki."
               value={draft.prompt}
               onChange={event => change({ prompt: event.target.value })}

@@ -65,7 +65,6 @@ function AccountsOfKind({ kind }: { kind: Kind }) {
             className="w-44"
             aria-label={`${name} account label`}
             placeholder="Label, for example Work"
-            maxLength={limits.maxLabel}
             value={label}
             onChange={event => setLabel(event.target.value)}
           />

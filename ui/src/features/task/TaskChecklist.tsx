@@ -1,6 +1,7 @@
 import { useRef, useState, type FormEvent } from 'react';
 import { ListChecks, Plus, Trash2 } from 'lucide-react';
 import { flipTo } from '#contract/flip-to.js';
+import { lengthProblem } from '#contract/text.js';
 import { requireRecord, requestApi } from '../../api/request.js';
 import type { Source } from '../../api/source.js';
 import { readChecklist, type TaskChecklistData } from '../../api/task-detail.js';
@@ -13,7 +14,6 @@ import { Progress } from '../../kit/progress.js';
 import { SectionCard } from '../../kit/section-card.js';
 import { Spinner } from '../../kit/spinner.js';
 import { TextField } from '../../kit/text-field.js';
-import { toast } from '../../kit/toaster.js';
 import { UnsavedEntries, UnsureNote } from '../../shared/fields/DraftNotes.js';
 import { saveWithToast } from '../../shared/fields/save-with-toast.js';
 import { useEntries } from '../../shared/fields/use-entries.js';
@@ -42,12 +42,7 @@ function NewItem({ draftKey, onAdd }: NewItemProps) {
   const { value, setValue, add, unsaved, isUnsure } = useEntries(draftKey, '', onAdd);
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    const title = value.trim();
-    if (!title) return;
-    if (title.length > MAX_CHECKLIST_ITEM_LENGTH) {
-      toast.error(`Keep checklist items under ${MAX_CHECKLIST_ITEM_LENGTH} characters.`);
-      return;
-    }
+    if (!value.trim()) return;
     field.current!.focus(); // the button is disabled when the field is empty, and would lose the focus
     add();
   };
@@ -58,7 +53,7 @@ function NewItem({ draftKey, onAdd }: NewItemProps) {
         ref={field}
         aria-label="New checklist item"
         placeholder="Add an item..."
-        maxLength={MAX_CHECKLIST_ITEM_LENGTH}
+        problem={lengthProblem('checklist items', value, MAX_CHECKLIST_ITEM_LENGTH)}
         value={value}
         onChange={event => setValue(event.target.value)}
         trailing={

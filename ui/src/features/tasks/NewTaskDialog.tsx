@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { Plus } from 'lucide-react';
-import { DESCRIPTION_MAX } from '#contract/task.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import type { NewTask } from '../../api/tasks.js';
 import { markUserDone } from '../../api/user-busy.js';
@@ -134,7 +133,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
           size="lg"
           aria-label="Title"
           placeholder="Task title"
-          maxLength={255}
+          problem={form.title.trim() && problems.title}
           aria-invalid={isRefused(problems.title)}
           value={form.title}
           onChange={event => change({ title: event.target.value })}
@@ -142,7 +141,7 @@ function NewTaskSheet({ another, onAnother, onClose, onCreated, onOpenTask, proj
         <TextArea
           aria-label="Description"
           placeholder="Description (optional)"
-          maxLength={DESCRIPTION_MAX}
+          problem={problems.description}
           value={form.description}
           onChange={event => change({ description: event.target.value })}
         />

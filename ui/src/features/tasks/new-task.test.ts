@@ -32,10 +32,11 @@ test('a description is sent as HTML that looks as it was typed', () => {
 test.each<[Partial<NewTaskForm>, boolean, string | undefined]>([
   [{}, true, undefined],
   [{ title: ' ', estimate: '1:5' }, false, 'Title cannot be empty'],
+  [{ description: 'x'.repeat(20_001) }, false, 'Keep the description under 20000 characters.'],
   [{ estimate: '1:5' }, false, 'Choose a type. This project has no default task type.'],
   [{ typeId: '1', storyPoints: '5.5', estimate: '1:5' }, false, 'Story points must be a whole number (0 or more)'],
   [{ estimate: '1:5' }, true, 'Use HH:MM, e.g. 2:30'],
-])('of all errors in %j, the first one is shown', (fields, hasDefaultType, problem) => {
+])('of all errors, the first one is shown: case %#', (fields, hasDefaultType, problem) => {
   expect(Object.values(newTaskProblems(form(fields), hasDefaultType)).find(Boolean)).toBe(problem);
 });
 

@@ -1,7 +1,8 @@
 // What a new task needs, and how it is created.
 import { SOURCE_V4 } from '#contract/data.js';
 import { typedToHtml } from '#contract/html-text.js';
-import { plainDigits } from '#contract/text.js';
+import { DESCRIPTION_MAX } from '#contract/task.js';
+import { lengthProblem, plainDigits } from '#contract/text.js';
 import type { BacklogPage } from '../../api/backlog.js';
 import type { ProjectDetail } from '../../api/projects.js';
 import { checkDuration, checkStoryPoints, checkTaskTitle } from '../../api/task-fields.js';
@@ -58,6 +59,7 @@ export const withOfferedChoices = (form: NewTaskForm, { types, members, sprints,
 /** What is wrong with each field, in words for the user. The form shows the first problem. */
 export const newTaskProblems = (form: NewTaskForm, hasDefaultType: boolean) => ({
   title: checkTaskTitle(form.title),
+  description: lengthProblem('the description', form.description, DESCRIPTION_MAX),
   type: hasDefaultType || form.typeId !== NONE ? null : 'Choose a type. This project has no default task type.',
   storyPoints: checkStoryPoints(form.storyPoints),
   estimate: checkDuration(form.estimate),

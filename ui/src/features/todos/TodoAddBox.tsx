@@ -1,5 +1,6 @@
 import { useState, type FormEvent, type KeyboardEvent, type RefObject } from 'react';
 import { Plus } from 'lucide-react';
+import { lengthProblem } from '#contract/text.js';
 import { cx } from '../../kit/cx.js';
 import { KeyHint } from '../../kit/key-hint.js';
 import { Spinner } from '../../kit/spinner.js';
@@ -40,7 +41,7 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
         icon={unsaved.some(entry => entry.isSending) ? <Spinner /> : <Plus />}
         aria-label="New to-do"
         placeholder="Add a to-do"
-        maxLength={TODO_MAX_LENGTH}
+        problem={lengthProblem('the to-do', text, TODO_MAX_LENGTH)}
         value={text}
         onChange={event => setText(event.target.value)}
         onKeyDown={clear}
@@ -49,7 +50,7 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
         trailing={
           <span className="flex flex-none items-center gap-3 text-sm">
             {left <= TODO_COUNTER_FROM && (
-              <span className={cx('tabular-nums', left === 0 ? 'text-destructive' : 'text-warning-text')}>{left} left</span>
+              <span className={cx('tabular-nums', left <= 0 ? 'text-destructive' : 'text-warning-text')}>{left} left</span>
             )}
             {text && (
               <span className="flex items-center gap-1.5">

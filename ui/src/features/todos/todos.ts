@@ -1,5 +1,6 @@
 // The user's own list. It is always on the desktop server, whatever project is current.
 import { SOURCE_DESKTOP, type ApiRequest } from '#contract/data.js';
+import { lengthProblem } from '#contract/text.js';
 import { anyText, flagOf, integer, record, textOrNull } from '../../api/readers.js';
 import { apiList, requireRecord, requestApi } from '../../api/request.js';
 import { sendFieldEdit } from '../../stores/field-edits.js';
@@ -36,9 +37,7 @@ export const deleteTodo = (id: number) => requestApi({ method: 'DELETE', path: `
 
 /** What is wrong with a text, in words for the user. */
 export function validateTodo(text: string): string | null {
-  const { length } = text.trim();
-  if (length === 0) return 'Enter the to-do text.';
-  return length > TODO_MAX_LENGTH ? `Keep the to-do under ${TODO_MAX_LENGTH} characters.` : null;
+  return text.trim() ? lengthProblem('the to-do', text, TODO_MAX_LENGTH) : 'Enter the to-do text.';
 }
 
 const byPosition = (a: TodoItem, b: TodoItem) => a.position - b.position;

@@ -88,7 +88,7 @@ export const UnsavedEntries = <T,>({ entries, textOf }: UnsavedEntriesProps<T>) 
     <ul aria-label="Not saved yet">
       {entries.map(({ key, value, isSending, isUnsure, retry, discard }) => (
         <li key={key} className="flex min-h-8 items-center gap-2 px-1 text-muted-foreground">
-          <span dir="auto" className="min-w-0 flex-1 wrap-anywhere">
+          <span dir="auto" className="min-w-0 flex-1 wrap-anywhere select-text">
             {textOf(value)}
           </span>
           {isSending && <Spinner />}

@@ -1,6 +1,7 @@
 // The rows below a line of the diff: its review notes, and the editor for a new one.
 import type { KeyboardEvent } from 'react';
 import { MessageSquareText, X } from 'lucide-react';
+import { lengthProblem } from '#contract/text.js';
 import { Button } from '../../../kit/button.js';
 import { IconButton } from '../../../kit/icon-button.js';
 import { TextArea } from '../../../kit/text-area.js';
@@ -30,7 +31,8 @@ interface ReviewNoteEditorProps {
 }
 
 export function ReviewNoteEditor({ text, onChange, onSave, onCancel, takesFocus }: ReviewNoteEditorProps) {
-  const save = text.trim() ? onSave : undefined;
+  const problem = lengthProblem('the note', text, REVIEW_NOTE_MAX_CHARS);
+  const save = text.trim() && !problem ? onSave : undefined;
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') onCancel();
@@ -45,7 +47,7 @@ export function ReviewNoteEditor({ text, onChange, onSave, onCancel, takesFocus 
         className="w-full"
         aria-label="Review note"
         placeholder="What should change on this line?"
-        maxLength={REVIEW_NOTE_MAX_CHARS}
+        problem={problem}
         value={text}
         onChange={event => onChange(event.target.value)}
       />

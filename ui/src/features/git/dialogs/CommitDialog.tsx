@@ -9,6 +9,7 @@ import {
   type StatusEntry,
   type TaskStatusResult,
 } from '#contract/taskgit.js';
+import { lengthProblem } from '#contract/text.js';
 import { useAnswer, useNewest } from '../../../api/answer.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
@@ -195,7 +196,7 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
                   autoFocus
                   dir="auto"
                   className="w-full"
-                  maxLength={status?.limits.maxMessage}
+                  problem={status && lengthProblem('the commit message', typed, status.limits.maxMessage)}
                   value={typed}
                   onFocus={({ target }) => target.selectionEnd === 0 && target.setSelectionRange(typed.length, typed.length)}
                   onChange={e => setTyped(e.target.value)}

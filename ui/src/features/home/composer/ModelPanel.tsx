@@ -20,7 +20,6 @@ import { isPlainEnter } from './keys.js';
 import type { ChatAgents, ModelOption } from './model-options.js';
 import { useDigitKeys } from './use-digit-keys.js';
 
-const MAX_SEARCH_CHARS = 100;
 const rowLook = 'items-center! rounded-md border-b-0! px-2!';
 
 interface AgentRailButtonProps {
@@ -141,7 +140,6 @@ export function ModelPanel({ agents, chosen, onPick }: ModelPanelProps) {
             aria-label="Search models"
             placeholder="Search models..."
             spellCheck={false}
-            maxLength={MAX_SEARCH_CHARS}
             value={typed}
             onChange={event => setTyped(event.target.value)}
             onKeyDown={event => (event.key === 'Home' || event.key === 'End' ? event.stopPropagation() : pickFirst(event))}

@@ -3,7 +3,7 @@ import { memo, useState, type ReactNode, type SubmitEvent } from 'react';
 import { Check, ChevronRight, MessageCircleQuestion, ShieldQuestion } from 'lucide-react';
 import { MAX_ANSWER_CHARS, type PromptAnswer, type PromptOutcome, type PromptQuestion } from '#contract/chat.js';
 import { taskKeyOf } from '#contract/task.js';
-import { cut, withVisibleControls } from '#contract/text.js';
+import { cut, lengthProblem, withVisibleControls } from '#contract/text.js';
 import { useAnswer } from '../../../api/answer.js';
 import { projectOfNumber } from '../../../api/projects.js';
 import { fetchTaskDetail } from '../../../api/tasks.js';
@@ -137,7 +137,7 @@ interface Reply {
   typed: string;
 }
 
-const answerOf = ({ picks, typed }: Reply) => cut(typed.trim() || picks.join(', '), MAX_ANSWER_CHARS);
+const answerOf = ({ picks, typed }: Reply) => typed.trim() || cut(picks.join(', '), MAX_ANSWER_CHARS);
 
 interface QuestionFieldProps {
   question: PromptQuestion;
@@ -183,7 +183,7 @@ function QuestionField({ question: { question, header, options, multiSelect }, r
       <TextField
         aria-label="Or type your own answer"
         placeholder="Or type your own answer"
-        maxLength={MAX_ANSWER_CHARS}
+        problem={disabled ? null : lengthProblem('the answer', typed, MAX_ANSWER_CHARS)}
         disabled={disabled && !typed}
         readOnly={disabled} // read-only instead of disabled, so that the text can still be copied
         className={cx(disabled && '[&>input]:text-muted-foreground')}

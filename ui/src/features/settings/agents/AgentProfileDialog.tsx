@@ -114,12 +114,7 @@ export function AgentProfileDialog({ profile, active, limits, onChanged, onClose
           {!profile?.is_builtin && (
             <div className="grid grid-cols-2 gap-3">
               <Field label="Name">
-                <TextField
-                  dir="auto"
-                  maxLength={limits.name_max}
-                  value={form.name}
-                  onChange={event => change({ name: event.target.value })}
-                />
+                <TextField dir="auto" value={form.name} onChange={event => change({ name: event.target.value })} />
               </Field>
               <Field label="CLI">
                 <Select options={cliOptions(limits.clis)} value={form.cli} onChange={cli => change({ cli })} />
@@ -137,7 +132,6 @@ export function AgentProfileDialog({ profile, active, limits, onChanged, onClose
               <TextField
                 placeholder="CLI default, e.g. gpt-5-codex, ollama/qwen3"
                 spellCheck={false}
-                maxLength={limits.model_max}
                 value={form.model}
                 onChange={event => change({ model: event.target.value })}
               />
@@ -148,7 +142,6 @@ export function AgentProfileDialog({ profile, active, limits, onChanged, onClose
               dir="auto"
               rows={5}
               placeholder="Added to every prompt this agent gets, e.g. house rules or how to test."
-              maxLength={limits.instructions_max}
               value={form.instructions}
               onChange={event => change({ instructions: event.target.value })}
             />

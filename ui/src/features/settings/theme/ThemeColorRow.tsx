@@ -34,7 +34,8 @@ export function ThemeColorRow({ label, value, overridden, onChange }: ThemeColor
         aria-label={`${label} hex value`}
         aria-invalid={typed !== undefined && !normalizeHex(typed)}
         spellCheck={false}
-        maxLength={7}
+        // The only field that cuts: a colour is often pasted with ";" or an opacity.
+        ref={field => field?.setAttribute('maxlength', '7')}
         value={typed ?? value}
         onChange={event => type(event.target.value)}
         onBlur={() => setTyped(undefined)}

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState, type FormEvent } from 'react';
-import { isolated } from '#contract/text.js';
+import { isolated, lengthProblem } from '#contract/text.js';
 import { useAnswer } from '../../../api/answer.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
 import { createWikiPage, fetchSpaceChoices, linkWikiPage, projectWikiSpace, type SpaceChoices } from '../../../api/wiki-tasks.js';
@@ -11,6 +11,7 @@ import { toast } from '../../../kit/toaster.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { userAsks, type Asked } from '../../../shared/tabs/user-asks.js';
 
+const TITLE_MAX_CHARS = 255;
 /** The value of the choice that creates a space for the project. */
 const NEW_SPACE_CHOICE = 'new';
 
@@ -109,7 +110,7 @@ export function NewWikiPageForm({ task, draft, onDraft, onClose, onCreated }: Ne
           autoFocus
           aria-label="New page title"
           placeholder="Page title"
-          maxLength={255}
+          problem={lengthProblem('the title', draft.title, TITLE_MAX_CHARS)}
           value={draft.title}
           onChange={event => onDraft({ title: event.target.value })}
           className="min-w-40 flex-1"

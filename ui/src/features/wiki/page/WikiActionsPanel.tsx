@@ -1,5 +1,6 @@
 import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
 import { Trash2 } from 'lucide-react';
+import { lengthProblem } from '#contract/text.js';
 import type { Source } from '../../../api/source.js';
 import { usePlaces } from '../../../api/user-busy.js';
 import type { WikiActionItem } from '../../../api/wiki-records.js';
@@ -20,6 +21,7 @@ import { PersonSelect } from './PersonSelect.js';
 import { usePanelList, type PanelPage } from './use-panel-list.js';
 
 const NO_ASSIGNEE = 'nobody';
+const MAX_TEXT_CHARS = 500;
 
 interface ActionRowProps {
   item: WikiActionItem;
@@ -95,6 +97,7 @@ function ActionForm({ docId, source, onAdded }: { docId: number; source: Source;
         className="col-span-2"
         aria-label="New action item"
         placeholder="New action item"
+        problem={lengthProblem('the action item', value.text, MAX_TEXT_CHARS)}
         value={value.text}
         onChange={event => setValue({ ...value, text: event.target.value })}
       />
