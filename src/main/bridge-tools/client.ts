@@ -83,7 +83,12 @@ interface Body {
 }
 
 /** An id as callers give it, as text or a number. Nothing, 0 and blanks are no id. */
-export const referenceOf = (value: unknown) => String(value || '').trim();
+export function referenceOf(value: unknown): string {
+  const ref = String(value || '').trim();
+  // Each project has its own #12, and the servers would take any of them.
+  if (/^#\d+$/.test(ref)) throw new Error(`${ref} is a number within a project, and no id. Find a task's id with search_tasks.`);
+  return ref;
+}
 
 function sentence(result: ApiResult, body: Body): string {
   const { error } = body;

@@ -49,6 +49,7 @@ test.each<[input: Record<string, unknown>, target: string, kind?: 'read']>([
   [{ project_id: '99' }, unclear('project_id'), 'read'],
   [{ project_id: '99', task_id: ' 6 ' }, 'v4'],
   [{ task_id: '5' }, both('Task 5'), 'read'],
+  [{ task_id: '#5' }, "#5 is a number within a project, and no id. Find a task's id with search_tasks."],
   [{ sprint_id: 3, page_id: '4', user_id: 5 }, unclear('sprint_id, page_id')],
   [{ user_id: 5 }, 'both', 'read'],
   [{ title: 'x', parent_id: null, space_id: '' }, 'qd'],

@@ -94,6 +94,11 @@ const cases: ToolCall[] = [
     },
   ],
   ['get_task', { task_id: '..' }, { sent: [], error: '".." is not a task id.' }],
+  [
+    'add_task_comment',
+    { task_id: '#12', body: 'Done' },
+    { sent: [], error: "#12 is a number within a project, and no id. Find a task's id with search_tasks." },
+  ],
   ['get_task', { task_id: '' }, { sent: [], error: 'A task id is required.' }],
   [
     'create_task',
