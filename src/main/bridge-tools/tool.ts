@@ -68,6 +68,12 @@ export function tool<S extends z.ZodRawShape>(written: {
 export const problemsOf = ({ issues }: z.ZodError): string =>
   issues.map(issue => `${issue.path.join('.')}: ${issue.message}`).join('; ');
 
+/** Names the inputs that a tool does not have. They are dropped, and its answer alone would look as if they had counted. */
+export function unusedInputs({ name, input }: Pick<ToolDefinition, 'name' | 'input'>, given: object = {}): string {
+  const unknown = Object.keys(given).filter(key => !Object.hasOwn(input.shape, key));
+  return unknown.length > 0 ? `Not used, since ${name} has no such input: ${unknown.join(', ')}` : '';
+}
+
 const SAFE_INTEGER = Number.MAX_SAFE_INTEGER;
 const schemas = new WeakMap<z.ZodObject, JsonSchema>();
 export type JsonSchema = { type: 'object'; [member: string]: unknown };

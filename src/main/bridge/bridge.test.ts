@@ -169,9 +169,7 @@ test('tools that a connection does not list can be found and run by name', async
   expect(await lean.call('find_tools', { query: 'update task' })).not.toContainEqual(
     expect.objectContaining({ name: 'update_task' }),
   );
-  expect(await lean.call('run_tool', { name: 'get_user', args: { user_id: '8', source: 'v4', more: 1 } })).toMatchObject({
-    id: 8,
-  });
+  expect(await lean.call('run_tool', { name: 'get_user', args: { user_id: '8', source: 'v4' } })).toMatchObject({ id: 8 });
   expect(lastEntry()).toMatchObject({ tool: 'get_user', via: 'mcp', origin: 'agent', source: 'v4', ok: true });
 
   const before = local.bridge.listActivity().length;
@@ -191,6 +189,19 @@ test('tools that a connection does not list can be found and run by name', async
     'This chat is read-only.',
   );
   expect(local.bridge.listActivity()).toHaveLength(before);
+});
+
+test('an input that a tool does not have is named in the answer', async () => {
+  const lean = await agent(info.leanMcpUrl);
+  const args = { task_id: '4', source: 'qd', sprint_id: 3, constructor: '' };
+  const unused = 'Not used, since get_task has no such input: sprint_id, constructor';
+  for (const call of [
+    { name: 'get_task', arguments: args },
+    { name: 'run_tool', arguments: { name: 'get_task', args } },
+  ])
+    expect((await lean.client.callTool(call)).content).toMatchObject([{ type: 'text' }, { type: 'text', text: unused }]);
+  const { body } = await send('/api/tools/get_task', { method: 'POST', body: JSON.stringify(args) });
+  expect(body).toMatchObject({ success: true, note: unused });
 });
 
 test("the log names each call's server and task, even if a listener fails", async () => {

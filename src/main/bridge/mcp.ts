@@ -11,10 +11,10 @@ import { browserTools } from '../bridge-tools/browser.js';
 import { CORE_TOOL_NAMES } from '../bridge-tools/catalog.js';
 import { FIND_MAX_LIMIT, findTools, type Searchable } from '../bridge-tools/find-tools.js';
 import { text, whole } from '../bridge-tools/inputs.js';
-import { jsonSchemaOf, problemsOf, type ToolDefinition } from '../bridge-tools/tool.js';
+import { jsonSchemaOf, problemsOf, unusedInputs, type ToolDefinition } from '../bridge-tools/tool.js';
 
 const ROUTING =
-  'Quorvel projects live on one of two servers: "qd" (the desktop server) or "v4" (v4 production). Every tool takes an optional source ("qd" or "v4"). Leave it out: the call goes to the server that owns the project or task you name, and calls that name no project read both servers and tag each result with its source. Pass source only when an error says the id exists on both servers, or when your brief names the task\'s server. A task\'s number (#412, ALP-412) is not its id: search_tasks finds the task by it. The browser_* tools drive the app\'s dev-server preview tab (localhost pages only): browser_open, then browser_snapshot for numbered elements to browser_click and browser_type; browser_report_bug files what you find as a bug task.';
+  'Quorvel projects live on one of two servers: "qd" (the desktop server) or "v4" (v4 production). Every tool takes an optional source ("qd" or "v4"). Leave it out: the call goes to the server that owns the project or task you name, and calls that name no project read both servers and tag each result with its source. Pass source only when an error says the id exists on both servers, or when your brief names the task\'s server. The same user id is another person on each server, so pass a user id with the source that listed it. A task\'s number (#412, ALP-412) is not its id: search_tasks finds the task by it. The browser_* tools drive the app\'s dev-server preview tab (localhost pages only): browser_open, then browser_snapshot for numbered elements to browser_click and browser_type; browser_report_bug files what you find as a bug task.';
 const INSTRUCTIONS = {
   '': ROUTING,
   lean: `${ROUTING} This connection lists only the core task, project and wiki tools. For anything else (sprints, epics, stories, checklists, defects, test cases, timelogs, dependencies, links, project context, users, wiki writes, the browser_* preview tools) call find_tools with a few keywords, then run_tool with the tool name and its args.`,
@@ -39,6 +39,12 @@ const runInput = z.object({
   name: text(0, 80).describe('Tool name'),
   args: z.record(z.string(), z.unknown()).optional().describe('Tool input, per its schema'),
 });
+
+async function runListed(tool: Listed, input: Record<string, unknown>, given: object | undefined, caller: BridgeCaller) {
+  const result = await tool.run(input, caller);
+  const unused = unusedInputs(tool, given);
+  return unused ? { ...result, content: [...result.content, { type: 'text' as const, text: unused }] } : result;
+}
 
 export function createMcp(options: { version: string; catalog: readonly ToolDefinition[]; runs: ToolRuns }) {
   const all: Listed[] = [
@@ -72,7 +78,7 @@ export function createMcp(options: { version: string; catalog: readonly ToolDefi
       if (!named) return toolError(`Unknown tool: ${name}. Call find_tools to look it up.`);
       const checked = named.input.safeParse(args ?? {});
       return checked.success
-        ? named.run(checked.data, caller)
+        ? runListed(named, checked.data, args, caller)
         : toolError(`Invalid args for ${name}: ${problemsOf(checked.error)}`);
     },
   };
@@ -98,7 +104,7 @@ export function createMcp(options: { version: string; catalog: readonly ToolDefi
       const tool = listed.find(t => t.name === name);
       if (!tool) return refused(`Tool ${name} not found`);
       const checked = tool.input.safeParse(args ?? {});
-      if (checked.success) return tool.run(checked.data, caller);
+      if (checked.success) return runListed(tool, checked.data, args, caller);
       return refused(`Input validation error: Invalid arguments for tool ${name}: ${problemsOf(checked.error)}`);
     });
     return mcp;

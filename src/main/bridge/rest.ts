@@ -3,14 +3,14 @@ import { sentenceOf } from '../../contract/channel.js';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { readJson, requestCaller, sendJson } from './http.js';
 import type { ToolRuns } from './runs.js';
-import { problemsOf, type ToolDefinition } from '../bridge-tools/tool.js';
+import { problemsOf, unusedInputs, type ToolDefinition } from '../bridge-tools/tool.js';
 
 interface Answer {
   status: number;
-  body: { success: boolean; data?: unknown; error?: string };
+  body: { success: boolean; data?: unknown; error?: string; note?: string };
 }
 const failure = (status: number, error: string): Answer => ({ status, body: { success: false, error } });
-const success = (data: unknown): Answer => ({ status: 200, body: { success: true, data } });
+const success = (data: unknown, note = ''): Answer => ({ status: 200, body: { success: true, data, ...(note && { note }) } });
 
 /** The parts of the path after /api/; undefined if one of them cannot be decoded. */
 function segmentsOf(url: URL): string[] | undefined {
@@ -30,11 +30,12 @@ export function createRest(options: { catalog: readonly ToolDefinition[]; runToo
     if (!segments) return notFound;
     const caller = requestCaller(request, url);
     const source = url.searchParams.get('source') || undefined;
-    const run = async (name: string, input: unknown): Promise<Answer> => {
-      const checked = tools.get(name)?.input.safeParse(input);
-      if (!checked) return failure(404, `Unknown tool: ${name}`);
+    const run = async (name: string, input: object): Promise<Answer> => {
+      const tool = tools.get(name);
+      const checked = tool?.input.safeParse(input);
+      if (!tool || !checked) return failure(404, `Unknown tool: ${name}`);
       if (!checked.success) return failure(422, problemsOf(checked.error));
-      return success(await options.runTool('api', name, checked.data, caller));
+      return success(await options.runTool('api', name, checked.data, caller), unusedInputs(tool, input));
     };
 
     const [area, id] = segments;
