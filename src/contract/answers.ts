@@ -1,7 +1,7 @@
 // How both processes read a server's answer. An answer that makes no sense must not be taken for an empty list, and a lost answer
 // must not be taken for a refusal.
 import type { ApiRequest, ApiResult } from './data.js';
-import { isRecord, listOf, recordOf } from './values.js';
+import { isRecord, listOf, recordOf, textOf } from './values.js';
 
 /** The statuses with which a gateway reports that the server behind it has not answered. */
 const GATEWAY_TIMEOUTS = [502, 504];
@@ -9,6 +9,19 @@ const GATEWAY_TIMEOUTS = [502, 504];
 /** Whether a call failed because no answer came. The server may have carried it out all the same. */
 export const isAnswerLost = ({ status, unsent }: { status: number; unsent?: ApiResult['unsent'] }): boolean =>
   status === 0 ? !unsent : GATEWAY_TIMEOUTS.includes(status);
+
+const REFUSALS = new Map([
+  ['NOT_SCRUM_PROJECT', 'This project does not use Scrum, so it has no sprints to start or complete.'],
+  ['DEFECTS_DISABLED', 'Defects are turned off for this company.'],
+]);
+
+/** Why a server has refused a request, in a sentence if the server gives only a code; empty if it gives no reason. */
+export function refusalOf(answer: unknown): string {
+  const { error, action } = recordOf(answer);
+  const reason = textOf(error) || textOf(recordOf(error)['message']);
+  if (reason === 'FORBIDDEN') return `You do not have permission for this in Quorvel${action ? ` (${textOf(action)})` : ''}.`;
+  return REFUSALS.get(reason) ?? reason;
+}
 
 /** How the error of an agent's tool ends when the tool has written something, or may have. */
 export const MAY_BE_DONE = 'Some or all of this may be done already: see what is there before you try again.';

@@ -1,5 +1,5 @@
 // A project server as the tools see it: it returns data, or fails with a sentence on which an agent can act.
-import { listProblem, listProjects } from '../../contract/answers.js';
+import { listProblem, listProjects, refusalOf } from '../../contract/answers.js';
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
 import { isRecord, recordOf } from '../../contract/values.js';
 import { createKeyedQueue, type KeyedQueue } from '../../system/keyed-queue.js';
@@ -69,17 +69,12 @@ export function exactNumber(what: string, digits: string): number {
   return Number(digits);
 }
 
-const ERROR_CODES = new Map([
-  ['NOT_SCRUM_PROJECT', 'This project does not use Scrum, so it has no sprints to start or complete.'],
-  ['DEFECTS_DISABLED', 'Defects are turned off for this company.'],
-]);
 export const NUMERIC_ID = /^\d+$/;
 
 interface Body {
   success?: boolean;
   data?: unknown;
   error?: unknown;
-  action?: string;
 }
 
 /** An id as callers give it, as text or a number. Nothing, 0 and blanks are no id. */
@@ -90,19 +85,14 @@ export function referenceOf(value: unknown): string {
   return ref;
 }
 
-function sentence(result: ApiResult, body: Body): string {
-  const { error } = body;
-  const code = typeof error === 'string' ? error : (Object(error) as { message?: string }).message;
-  if (code === 'FORBIDDEN') return `You do not have permission for this in Quorvel${body.action ? ` (${body.action})` : ''}.`;
-  return ERROR_CODES.get(code ?? '') || code || result.error || `Quorvel request failed (${result.status})`;
-}
-
 export function createClient(send: (request: ServerRequest) => Promise<ApiResult>): ToolClient {
   async function call<T>(request: ServerRequest): Promise<T | null> {
     const result = await send(request);
     const body = Object(result.data) as Body;
-    if (!result.ok || body.success === false)
-      throw new ServerError(sentence(result, body), result.status, isRecord(result.data), result.unsent);
+    if (!result.ok || body.success === false) {
+      const reason = refusalOf(body) || result.error || `Quorvel request failed (${result.status})`;
+      throw new ServerError(reason, result.status, isRecord(result.data), result.unsent);
+    }
     return (('success' in body ? body.data : result.data) ?? null) as T | null;
   }
 

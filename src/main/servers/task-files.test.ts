@@ -203,6 +203,8 @@ test("a file of exactly the maximum size is uploaded, and the server's reason fo
   const rule = { path: '/scrum/api/tasks/4/attachments', times: 1 };
   desktop.reply(rule, 200, { success: false, error: 'Your disk quota is used up.' });
   await expect(files.uploadTaskFile(file)).rejects.toThrow('Your disk quota is used up.');
+  desktop.fail(rule, { status: 403, error: 'FORBIDDEN' });
+  await expect(files.uploadTaskFile(file)).rejects.toThrow('You do not have permission for this in Quorvel.');
   desktop.reply(rule, 413, { success: false });
   await expect(files.uploadTaskFile(file)).rejects.toThrow('The upload failed (413).');
   desktop.fail(rule, { status: 502, text: '<h1>Bad gateway</h1>' });

@@ -1,4 +1,5 @@
 // Transfers files between the servers and the user. The page does not have the servers' cookies, so all files go through here.
+import { refusalOf } from '../../contract/answers.js';
 import {
   PREVIEW_MAX_BYTES,
   TOO_LARGE_MESSAGE,
@@ -116,11 +117,9 @@ function transferError(e: unknown): unknown {
 }
 
 /** Why the server has refused a file. A gateway answers with a page of its own, of which only the status is useful. */
-function refusalOf({ status, data, error }: ApiResult): string {
-  const said = recordOf(data)['error'];
-  if (typeof said === 'string' && said) return said;
+function uploadProblem({ status, data, error }: ApiResult): string {
   const isGateway = status >= 400 && error === NOT_JSON;
-  return (!isGateway && error) || `The upload failed (${status}).`;
+  return refusalOf(data) || (!isGateway && error) || `The upload failed (${status}).`;
 }
 
 function uploadName(name: unknown): string {
@@ -208,7 +207,7 @@ export function createTaskFiles(options: {
       const path = `/scrum/api/tasks/${taskId}/attachments`;
       const answer = await data.dataRequest(serverOrigin(), { method: 'POST', path, source, file }, onSignedOut);
       const body = Object(answer.data) as { success?: unknown; data?: TaskFilesAfterUpload };
-      if (!answer.ok || body.success === false) throw new Error(refusalOf(answer));
+      if (!answer.ok || body.success === false) throw new Error(uploadProblem(answer));
       return body.data ?? { items: [], total: 0 };
     }),
 

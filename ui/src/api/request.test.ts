@@ -15,6 +15,7 @@ beforeEach(() => {
   fakeQv({ 'api:request': api });
 });
 
+const NO_RIGHT = 'You do not have permission for this in Quorvel (Edit Task).';
 const ok = (data: unknown): ApiResult => ({ ok: true, status: 200, data });
 const failed = (status: number, data: unknown, error?: string): ApiResult => ({
   ok: false,
@@ -30,6 +31,7 @@ test.each<[ApiResult, unknown, unknown]>([
   [ok([{ success: false }]), [{ success: false }], {}],
   [ok(null), null, ['Request failed (200)', 200]],
   [ok({ success: false, error: { message: 'No access' } }), ['No access', 200], ['Request failed (200)', 200]],
+  [failed(403, { error: 'FORBIDDEN', action: 'Edit Task' }), [NO_RIGHT, 403], ['FORBIDDEN', 403]],
   [ok({ success: false }), ['Request failed', 200], ['Request failed (200)', 200]],
   [failed(404, { error: 'Not found' }), ['Not found', 404], ['Not found', 404]],
   [failed(500, null), ['Request failed (500)', 500], ['Request failed (500)', 500]],

@@ -1,4 +1,4 @@
-import { isAnswerLost, listProblem, MAY_BE_DONE } from '#contract/answers.js';
+import { isAnswerLost, listProblem, MAY_BE_DONE, refusalOf } from '#contract/answers.js';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { isRecord, recordOf, textOf } from '#contract/values.js';
 import { tellPage } from './page-events.js';
@@ -26,8 +26,6 @@ export const mayHaveArrived = (error: unknown): boolean =>
 
 /** Whether a request failed only because the user has not connected v4 production. */
 export const isNotConnected = (error: unknown): boolean => error instanceof ApiError && error.unsent === 'not-connected';
-
-const refusalOf = ({ error }: Record<string, unknown>) => textOf(error) || textOf(recordOf(error)['message']);
 
 /** A request that takes longer may be stuck, for example after a change of network. Then the same question is sent again. */
 const SAME_TIME_MS = 1000;
