@@ -1,11 +1,11 @@
 import { type ReactNode } from 'react';
-import { ChevronRight, RotateCw } from 'lucide-react';
+import { ChevronRight } from 'lucide-react';
 import { agentHas } from '#contract/agent-tools.js';
 import type { LoginUsage } from '#contract/usage.js';
 import { useAnswer } from '../../api/answer.js';
 import { useTools } from '../../api/tools.js';
-import { IconButton } from '../../kit/icon-button.js';
 import { InlineError } from '../../kit/inline-error.js';
+import { RefreshButton } from '../../kit/refresh-button.js';
 import { Segmented } from '../../kit/segmented.js';
 import { Skeleton } from '../../kit/skeleton.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
@@ -88,7 +88,7 @@ export function UsagePanel({ onOpenReport }: { onOpenReport: () => void }) {
         <h2 className="font-medium">Usage</h2>
         <span className="flex-1 text-sm text-muted-foreground">all agents</span>
         <Segmented aria-label="Density" options={DENSITIES} value={density} onChange={setDensity} />
-        <IconButton label="Refresh usage" icon={<RotateCw />} busy={loading} onClick={reload} />
+        <RefreshButton size="md" label="Refresh usage" loading={loading} onRefresh={reload} />
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto p-1" aria-busy={loading}>
         {error && <InlineError message="Could not read usage." onRetry={reload} retrying={loading} className="mb-1" />}

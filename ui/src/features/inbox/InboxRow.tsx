@@ -32,7 +32,7 @@ export const InboxRow = memo(function InboxRow({ item, age }: { item: InboxItem;
       mark={<Icon role="img" aria-label={label} className={cx(item.attention && 'text-destructive')} />}
       title={item.title}
       detail={item.body}
-      time={<span className="min-w-12 text-right">{age}</span>}
+      time={<span className="min-w-13 text-right">{age}</span>}
       onOpen={() => openInboxItem(item)}
       actions={
         <Menu.Root>

@@ -48,7 +48,7 @@ export function MyWorkView() {
       <ViewHeader
         title="My Work"
         count={
-          !nothingLoaded && <span className="@max-[560px]:sr-only">{counted(items.length, 'open task')} assigned to you</span>
+          !nothingLoaded && <span className="@max-[640px]:sr-only">{counted(items.length, 'open task')} assigned to you</span>
         }
         actions={<IconButton label="Refresh" icon={<RefreshCw />} busy={loading} onClick={refreshMyTasks} />}
       >

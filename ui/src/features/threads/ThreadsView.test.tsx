@@ -51,6 +51,7 @@ beforeEach(async () => {
     },
   });
   render(<ThreadsView />, { wrapper: KitProvider });
+  expect(screen.queryByText(/^Pick a task/), 'there is no list yet').toBeNull();
   await pass(0);
 });
 afterEach(() => {

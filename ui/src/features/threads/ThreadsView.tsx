@@ -91,10 +91,9 @@ export function ThreadsView() {
   );
   return (
     <ListDetail list={list} listLabel="AI Threads" listWidth={320} detailOpen={detailOpen} onBack={() => setDetailOpen(false)}>
-      {selectedId === undefined ? (
+      {selectedId !== undefined && <ThreadTaskPane key={selectedId} taskId={selectedId} linksMade={linksMade} />}
+      {rows?.length === 0 && (
         <EmptyState className="flex-1" icon={<MessagesSquare />} title="Pick a task to see its AI thread." />
-      ) : (
-        <ThreadTaskPane key={selectedId} taskId={selectedId} linksMade={linksMade} />
       )}
     </ListDetail>
   );

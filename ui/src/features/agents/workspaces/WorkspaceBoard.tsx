@@ -119,14 +119,18 @@ export function WorkspaceBoard({ modeSwitch }: { modeSwitch: ReactNode }) {
   );
   return (
     <View>
-      <ViewHeader title="Workspace board" actions={modeSwitch}>
+      <ViewHeader title="Workspace board">
         <Segmented aria-label="Whose sessions" options={WHOSE} value={whose} onChange={setWhose} />
         <StatusLine>
           {cards.length === workspaces.length ? `${cards.length + team.length} total` : `${cards.length} of ${workspaces.length}`}
         </StatusLine>
         <BoardSearch value={search} onChange={setSearch} />
         <WorkspaceFilterMenu {...counts} filters={filters} onChange={chooseFilters} />
-        <BoardFilterSelects {...scopeOptions([...items.values()], scope.project)} values={scope} onChange={setScope} />
+        {/* The switch would stand alone in a second row if it did not take the selects along. */}
+        <div className="flex grow flex-wrap items-center gap-x-2 gap-y-1.5">
+          <BoardFilterSelects {...scopeOptions([...items.values()], scope.project)} values={scope} onChange={setScope} />
+          <div className="ml-auto">{modeSwitch}</div>
+        </div>
       </ViewHeader>
       {error && (
         <InlineError strip message="Could not read agent sessions on this computer." onRetry={reload} retrying={loading} />
