@@ -115,6 +115,12 @@ export type PromptDecision = 'allow' | 'always' | 'deny';
 export type PromptAnswer = { decision: PromptDecision } | { answers: Record<string, string> };
 export type PromptOutcome = 'allowed' | 'always' | 'denied' | 'answered' | 'expired';
 
+/** The record that a tool call names, such as the task 12. */
+export interface NamedRecord {
+  kind: 'Task' | 'Wiki page' | 'Sprint' | 'Epic' | 'Project';
+  id: string;
+}
+
 /** A card that waits for the user. */
 export interface PendingPrompt {
   chatId: string;
@@ -156,6 +162,7 @@ export type TurnEvent =
       tool: string;
       description: string;
       target: string | null;
+      record?: NamedRecord;
       /** The server that the call names. */
       source?: Source;
       /** The call's input, which is cut when it is long. */

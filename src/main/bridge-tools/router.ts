@@ -41,7 +41,7 @@ function onlyOwner(what: string, ref: string, verdicts: Verdict[]): Source | und
     throw new Error(
       `${what} ${ref} exists on the desktop server and on v4 production. Pass source "qd" or "v4", or use its uniq_id.`,
     );
-  return NUMERIC_ID.test(ref) && verdicts.includes(undefined) ? undefined : SOURCES[verdicts.indexOf(true)];
+  return NUMERIC_ID.test(ref) && verdicts.includes(undefined) ? undefined : SOURCES.find((_, at) => verdicts[at]);
 }
 
 async function soon<T>(answer: Promise<T>): Promise<T> {
@@ -93,7 +93,8 @@ export function createRouter({
 
   async function projectOwner(ref: string): Promise<Source | undefined> {
     const lists = await projects();
-    if (!NUMERIC_ID.test(ref)) return SOURCES[lists.findLastIndex(({ rows }) => rows.some(row => String(row.uniqId) === ref))];
+    // If both servers list a uniq id, it stands for the project on v4 production.
+    if (!NUMERIC_ID.test(ref)) return SOURCES.findLast((_, at) => lists[at]?.rows.some(row => String(row.uniqId) === ref));
     const verdicts = lists.map(
       ({ rows, complete }) => rows.some(row => Number(row.id) === Number(ref)) || (complete ? false : undefined),
     );

@@ -1,4 +1,5 @@
 // Describes a tool call in one line for people: in the activity log, and on the card that asks for approval.
+import type { NamedRecord } from '../../contract/chat.js';
 import { cut } from '../../contract/text.js';
 import { verbOf } from '../../contract/tool-verbs.js';
 import { toolKind } from './tool.js';
@@ -6,7 +7,7 @@ import { toolKind } from './tool.js';
 const SUMMARY_DETAIL_CHARS = 120;
 const LABELS = ['title', 'name', 'label', 'body'];
 /** The fields of an input that name the record, with the most meaningful first. */
-const TARGET_FIELDS = {
+const TARGET_FIELDS: Record<string, NamedRecord['kind']> = {
   task_id: 'Task',
   parent_task_id: 'Task',
   page_id: 'Wiki page',
@@ -18,10 +19,9 @@ const TARGET_FIELDS = {
 /** Ids mean nothing to people. */
 const ID_FIELDS = /(^|_)ids?$/;
 
-/** The record of a call as a card names it, such as "Task 12". */
-export function targetOf(input: Record<string, unknown>): string {
-  const [field, word] = Object.entries(TARGET_FIELDS).find(([name]) => (input[name] ?? '') !== '') ?? [];
-  return field ? `${word} ${String(input[field])}` : '';
+export function namedRecord(input: Record<string, unknown>): NamedRecord | undefined {
+  const target = Object.entries(TARGET_FIELDS).find(([field]) => (input[field] ?? '') !== '');
+  return target && { kind: target[1], id: String(input[target[0]]) };
 }
 
 const capital = (word: string) => word.slice(0, 1).toUpperCase() + word.slice(1);

@@ -33,7 +33,7 @@ test('a card names its target, notifies the user, and accepts only a valid answe
   const { chat, nth, notices } = scene;
   await scene.send({ access: 'ask' });
   const detail = expect.stringMatching(/^.{1500}\.\.\.$/s) as string;
-  expect(await nth('prompt')).toMatchObject({ target: 'Project 7', source: 'v4', detail });
+  expect(await nth('prompt')).toMatchObject({ target: 'Project 7', record: { kind: 'Project', id: '7' }, source: 'v4', detail });
   expect(notices).toMatchObject([{ title: 'Chat needs your answer', target: { view: 'home', chatId: 'c1' } }]);
   expect(chat.answerPrompt('c2', 'r1', { decision: 'allow' })).toBe(false);
   expect(() => chat.answerPrompt('c1', 'r1', { decision: 'maybe' })).toThrow('Choose allow, always or deny.');

@@ -1,5 +1,5 @@
 // The cards by which a chat's agent asks the user for a permission or an answer. Each is closed exactly once.
-import { MAX_ANSWER_CHARS, type PendingPrompt, type PromptOutcome } from '../../contract/chat.js';
+import { MAX_ANSWER_CHARS, type NamedRecord, type PendingPrompt, type PromptOutcome } from '../../contract/chat.js';
 import { isSource } from '../../contract/data.js';
 import type { NotificationInput } from '../../contract/notify.js';
 import { cut, shorten } from '../../contract/text.js';
@@ -30,6 +30,8 @@ export interface CardRequest {
   questions?: AskedQuestion[];
   description?: string;
   target?: string;
+  /** Without a target, the card names this record. */
+  record?: NamedRecord | undefined;
   /** Answers the agent in its protocol; with null, the card has closed without a decision. */
   reply(result: PermissionResult | null): void;
 }
@@ -65,12 +67,12 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
   }
 
   function openCard(turn: ChatTurn, request: CardRequest): void {
-    const { requestId, tool, input } = request;
+    const { requestId, tool, input, record } = request;
     const { chatId } = turn.request;
     const promptId = PROMPT_ID_PATTERN.test(requestId) && !pending.has(requestId) ? requestId : `p${now()}-${++generatedIds}`;
     const questions = request.questions?.map(({ shown }) => shown);
     const description = questions?.[0]?.question ?? cut(request.description || tool, MAX_DESCRIPTION_CHARS);
-    const target = cut(request.target ?? '', MAX_LABEL_CHARS) || null;
+    const target = cut(request.target ?? (record ? `${record.kind} ${record.id}` : ''), MAX_LABEL_CHARS) || null;
     const kind = questions ? 'question' : 'approval';
     const card: PromptEntry = {
       ...request,
@@ -79,7 +81,7 @@ export function createCards({ notify, now }: { notify: (notice: NotificationInpu
       timer: setTimeout(() => settle(card, { behavior: 'deny', message: EXPIRED_MESSAGE }, 'expired'), APPROVAL_TIMEOUT_MS),
     };
     pending.set(promptId, card);
-    const named = isSource(input['source']) && { source: input['source'] };
+    const named = { ...(record && { record }), ...(isSource(input['source']) && { source: input['source'] }) };
     if (questions) turn.emit({ type: 'prompt', promptId, kind: 'question', questions });
     else turn.emit({ type: 'prompt', promptId, kind: 'approval', tool, description, target, ...named, detail: detailOf(input) });
     notify({ title: ATTENTION_TITLE, body: [description, target].filter(Boolean).join(' - '), target: { view: 'home', chatId } });

@@ -1,7 +1,7 @@
 // Claude Code asks before each use of a tool that its start arguments neither allow nor deny.
 import { BRIDGE_TOOL_PREFIX } from '../../contract/chat.js';
 import { recordOf, textOf } from '../../contract/values.js';
-import { summarize, targetOf } from '../bridge-tools/summary.js';
+import { namedRecord, summarize } from '../bridge-tools/summary.js';
 import { DECLINED_MESSAGE, type CardRequest, type PermissionResult } from './cards.js';
 import type { TurnPlan } from './driver.js';
 import { questionsOf } from './questions.js';
@@ -36,6 +36,6 @@ export function handleControlRequest(turn: ChatTurn, message: OutputRecord, { ca
   if (CLAUDE_ASKED_TOOLS.includes(tool))
     return ask({ description: textOf(request['description']) || textOf(request['display_name']) });
   if (tool.startsWith(BRIDGE_TOOL_PREFIX) && turn.request.access === 'ask')
-    return ask({ description: summarize(tool.slice(BRIDGE_TOOL_PREFIX.length), input, true), target: targetOf(input) });
+    return ask({ description: summarize(tool.slice(BRIDGE_TOOL_PREFIX.length), input, true), record: namedRecord(input) });
   reply({ behavior: 'deny', message: UNAVAILABLE_MESSAGE });
 }

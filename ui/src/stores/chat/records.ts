@@ -8,6 +8,7 @@ import type {
   ChatImage,
   ChatUsage,
   ContextSource,
+  NamedRecord,
   PromptOutcome,
   PromptQuestion,
   ToolStatus,
@@ -46,6 +47,7 @@ export interface ApprovalPrompt {
   tool: string;
   description: string;
   target: string | null;
+  record?: NamedRecord | undefined;
   source?: Source | undefined;
   detail: string;
 }

@@ -109,9 +109,9 @@ test('a card names the task that a call changes, if the call names its server an
   fakeQv({ 'api:request': request });
   const card = { type: 'prompt', kind: 'approval', tool: 'mcp__quorvel__update_task', description: '', detail: '' } as const;
   tell(
-    { ...card, promptId: 'a', target: 'Task 51', source: 'v4' },
-    { ...card, promptId: 'b', target: 'Task 51' },
-    { ...card, promptId: 'c', target: 'Task 52', source: 'qd' },
+    { ...card, promptId: 'a', target: 'Task 51', record: { kind: 'Task', id: '51' }, source: 'v4' },
+    { ...card, promptId: 'b', target: 'Task 51', record: { kind: 'Task', id: '51' } },
+    { ...card, promptId: 'c', target: 'Task 52', record: { kind: 'Task', id: '52' }, source: 'qd' },
   );
   await screen.findByText('Task #3 Move <U+202E>the handbook');
   expect([screen.queryAllByText('Task 51'), screen.queryAllByText('Task 52')].map(({ length }) => length)).toEqual([1, 1]);

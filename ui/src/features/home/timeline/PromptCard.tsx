@@ -63,8 +63,8 @@ function ActionsOrOutcome({ part: { state, answer }, children }: { part: PromptP
   );
 }
 
-function useProjectLabel({ target, source }: ApprovalPrompt): string | undefined {
-  const [, id = ''] = /^Project (.+)$/.exec(target ?? '') ?? [];
+function useProjectLabel({ record, source }: ApprovalPrompt): string | undefined {
+  const id = record?.kind === 'Project' ? record.id : '';
   const findByNumber = () => projectOfNumber(Number(id), source);
   const numbered = useAnswer(/^\d+$/.test(id) && findByNumber, [id, source]).value;
   const project = useWorkbench(({ projects }) => projects.find(({ uniqId }) => uniqId === (numbered ?? id)));
@@ -72,9 +72,10 @@ function useProjectLabel({ target, source }: ApprovalPrompt): string | undefined
 }
 
 /** Both servers may have a task with this number, so the title is loaded only if the call names its server. */
-function useTaskLabel({ target, source }: ApprovalPrompt): string | undefined {
-  const [, kind, id] = /^(Task|Epic) (\d+)$/.exec(target ?? '') ?? [];
-  const task = useAnswer(id && source ? () => fetchTaskDetail(Number(id), source) : null, [id, source]).value;
+function useTaskLabel({ record, source }: ApprovalPrompt): string | undefined {
+  const { kind = '', id = '' } = record ?? {};
+  const isNumbered = ['Task', 'Epic'].includes(kind) && /^\d+$/.test(id);
+  const task = useAnswer(isNumbered && source ? () => fetchTaskDetail(Number(id), source) : null, [id, source]).value;
   return task && `${kind} ${taskKeyOf(task)} ${task.title}`;
 }
 
