@@ -43,6 +43,16 @@ test('the 200 newest rows stay, also over a restart', async () => {
   expect(again.unread()).toBe(200);
 });
 
+test("an agent's calls beyond the newest hundred replace only each other", async () => {
+  const { inbox } = await load();
+  for (let at = 1; at <= 110; at++) inbox().upsert(event(`e${at}`, at, { source: 'handoff' }));
+  for (let at = 111; at <= 500; at++) inbox().upsert(event(`call${at}`, at, { source: 'activity' }));
+  const ids = inbox().items.map(({ id }) => id);
+  expect([ids.length, ids[99], ids[100], ids.at(-1)]).toEqual([200, 'call401', 'e110', 'e11']);
+  inbox().upsert(event('call111', 111, { source: 'activity' }));
+  expect(inbox().items).toHaveLength(200);
+});
+
 test('what was dropped from the full inbox does not come back when there is room again', async () => {
   const { inbox } = await load();
   const polled = Array.from({ length: 201 }, (_, i) => event(`e${i}`, i + 1));

@@ -10,6 +10,8 @@ import { persistedIn } from './stored-values.js';
 import type { ResumeTarget } from './workbench.js';
 
 const INBOX_MAX = 200;
+/** An agent that plans a release makes hundreds of calls. Beyond this number, they no longer replace what needs the user. */
+const AGENT_CALLS_MAX = 100;
 const CLEARED_MAX = 1000;
 const FRESH_MS = 86_400_000;
 
@@ -124,10 +126,12 @@ export const useInbox = create<Inbox>()(
           const item = { ...known, ...event, ...flags } as InboxItem;
           if (JSON.stringify(item) === JSON.stringify(known)) return;
           const all = known ? items.map(other => (other === known ? item : other)) : [...items, item];
-          const newest = all.sort((a, b) => b.at - a.at).slice(0, INBOX_MAX);
-          if (!newest.includes(item)) return;
-          set({ items: newest });
-          const dropped = all[INBOX_MAX];
+          all.sort((a, b) => b.at - a.at);
+          const agentCalls = all.filter(({ source }) => source === 'activity');
+          const oldest = agentCalls.length > AGENT_CALLS_MAX ? agentCalls.at(-1) : all.at(-1);
+          const dropped = all.length > INBOX_MAX ? oldest : undefined;
+          if (dropped === item) return;
+          set({ items: all.filter(other => other !== dropped) });
           if (dropped && dropped.at > lastDropped(dropped.source)) {
             set({ droppedUntil: { ...droppedUntil, [dropped.source]: dropped.at } });
           }
