@@ -30,6 +30,7 @@ function startWorld() {
     v4: server('Map'),
     page: { id: 1, title: 'Rules', modified: ago(3000), target_ids: [4] },
     actionItems: [] as object[],
+    handoffRequests: 0,
     sessions: [] as WorkspaceSession[],
     log: [] as ActivityEntry[],
     qa: { enabled: true, lastCheck: null, queued: 0, started: [], error: null } as QaStatus,
@@ -44,6 +45,7 @@ function answer({ path, source }: ApiRequest) {
   const { task, notices, broken, silent } = source === 'v4' ? world.v4 : world.qd;
   if (silent) return new Promise<ApiResult>(() => {});
   const name = path.split('/').at(-1)!;
+  if (name === 'my-action-items') world.handoffRequests++;
   const answers: Record<string, object> = {
     switcher: { all: [{ uniqId: `p-${source}`, name: 'Shop', shortName: source === 'v4' ? 'V' : 'D' }] },
     projects: { projects: [{ id: 11, uniqId: `p-${source}` }] },
@@ -361,7 +363,18 @@ test('the mention of a handoff stays away, even after the next handoff, and late
   world.qd.notices.pop(); // the server sends the newest ones
   expect(await newsIn(2)).toEqual([]);
   world.actionItems = [];
+  useInbox.getState().archive('handoff-qd-1');
+  useInbox.getState().clearArchived();
   expect(await newsIn(2)).toEqual([]);
+  expect(world.handoffRequests, 'only for new notices').toBe(1);
+});
+
+test('the mention of a handoff to oneself stays away, too', async () => {
+  const { newsIn } = await start();
+  const text = 'Handoff [Ready for QA] D-4 from Ann: Test it';
+  world.actionItems = [{ id: 1, document_id: 9, text, assignee: 'Ann' }];
+  world.qd.notices = [notice(2, { document_id: 9 }), notice(1, { document_id: 9, actor: 'Ann' })];
+  expect(await newsIn(2)).toEqual(['Notice 2 on "Rules"']);
 });
 
 test('connecting v4 production announces none of its old notices', async () => {

@@ -1,5 +1,4 @@
 // Reports the wiki's own notifications: mentions, reviews, action items and changes of watched pages.
-import type { HandoffRecord } from '#contract/handoff-text.js';
 import { myOpenHandoffs } from '../../../api/handoffs.js';
 import { isNotConnected } from '../../../api/request.js';
 import type { Source } from '../../../api/source.js';
@@ -26,9 +25,14 @@ async function noticesOf(source: Source): Promise<WikiNotice[] | null> {
 }
 
 export async function feedWikiNotifications(source: Source, signal: AbortSignal): Promise<void> {
-  const [notices, handoffs] = await Promise.all([noticesOf(source), myOpenHandoffs(source).catch(() => [])]);
-  signal.throwIfAborted();
+  const notices = await noticesOf(source);
   if (!notices) return;
+  const highest = highestNoticeIds.get(source);
+  /** An earlier notice has its row, or was left out. */
+  const isUndecided = ({ id, type, is_read }: WikiNotice) =>
+    HANDOFF_TYPES.includes(type) && !is_read && (highest === undefined || id > highest);
+  const open = notices.some(isUndecided) ? await myOpenHandoffs(source).catch(() => []) : [];
+  signal.throwIfAborted();
   const told = useInbox.getState().items.flatMap(({ handoff }) => (handoff?.source === source ? handoff : []));
   /**
    * Whether a notice belongs to a handoff, which creates an action item and then a mention. The handoff has its own row. Later
@@ -36,20 +40,26 @@ export async function feedWikiNotifications(source: Source, signal: AbortSignal)
    */
   function isHandoff(notice: WikiNotice): boolean {
     const { type, actor, document_id } = notice;
+    const handoffs = [...told, ...open].filter(({ from, pageId }) => from === actor && pageId === document_id);
+    // Nobody gets a notice of an action item that they have given to themselves.
+    if (type === 'mention' && handoffs.some(({ to }) => to === actor)) return true;
     const onPage = notices!.filter(other => other.actor === actor && other.document_id === document_id);
     const at = onPage.indexOf(notice);
     // The server sends only the newest notices, so the action item for the oldest mention may be missing.
     const hasActionItem = onPage[at + 1]?.type === 'action_item' || notice === notices!.at(-1);
     const isPair = type === 'mention' ? hasActionItem : onPage[at - 1]?.type === 'mention';
-    const isItsPage = ({ from, pageId }: HandoffRecord) => from === actor && pageId === document_id;
-    return HANDOFF_TYPES.includes(type) && isPair && [...told, ...handoffs].some(isItsPage);
+    return HANDOFF_TYPES.includes(type) && isPair && handoffs.length > 0;
   }
 
-  const highest = highestNoticeIds.get(source);
   for (const notice of notices.toReversed()) {
     const { summary: title, actor, document_id: docId } = notice;
-    if (!docId || notice.is_read || isHandoff(notice)) continue;
+    if (!docId || notice.is_read) continue;
     const id = `wikinote-${source}-${notice.id}`;
+    const at = rowTime(id, notice.created);
+    if (isHandoff(notice)) {
+      useInbox.getState().leaveOut({ id, at });
+      continue;
+    }
     const isNew = highest !== undefined && notice.id > highest;
     upsert(
       {
@@ -57,7 +67,7 @@ export async function feedWikiNotifications(source: Source, signal: AbortSignal)
         source: 'wiki',
         title,
         body: actor || undefined,
-        at: rowTime(id, notice.created),
+        at,
         attention: WIKI_ATTENTION_TYPES.includes(notice.type),
         wiki: { docId, title: wikiTitleFromSummary(title), source },
         wikiNotice: { id: notice.id, source },
