@@ -50,7 +50,7 @@ test('failed flushes wait ever longer, up to five minutes', async () => {
     },
   });
   claude('s1', answered('m1', 1));
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
   collector.start(server.url);
   while (collector.listSessions().sessions.length === 0) await nextTurn(); // the first scan begins at once

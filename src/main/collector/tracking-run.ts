@@ -1,6 +1,7 @@
 // One run of the collector for one server, with its own engine, timers, hook listener and token.
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { nextPause } from '../../contract/next-pause.js';
 import type { Secrets } from '../../platform/platform.js';
 import { writeWhole } from '../../system/write-file.js';
 import type { ApiRequestFunction } from '../servers/api-bridge.js';
@@ -69,8 +70,10 @@ export function startTrackingRun({
 
   function scheduleFlush(delay: number): void {
     flushTimer = setTimeout(async () => {
+      const begun = performance.now();
       const accepted = await engine.flush().catch(e => warn('flush failed', e));
-      if (!ended.aborted) scheduleFlush(accepted ? intervals.flush : Math.min(2 * delay, MAX_BACKOFF_MS));
+      const pause = accepted ? intervals.flush : Math.min(2 * delay, MAX_BACKOFF_MS);
+      if (!ended.aborted) scheduleFlush(nextPause(pause, performance.now() - begun));
     }, delay);
   }
 

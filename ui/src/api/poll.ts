@@ -1,5 +1,6 @@
 // Repeats a function at intervals, but never twice at the same time, and not for a view that is out of sight.
 import { createContext, useContext, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react';
+import { nextPause } from '#contract/next-pause.js';
 
 /** Whether the tab that contains a component is shown. Components outside the tabs are always in sight. */
 export const InSight = createContext(true);
@@ -16,16 +17,17 @@ export function useInSight(): boolean {
 }
 
 /**
- * Calls `round` after `first` milliseconds, and again `every` milliseconds after each call has finished. The returned function
- * stops this. `round` has to handle its own errors.
+ * Calls `round` after `first` milliseconds, and again `every` milliseconds after each call has finished, or later if it was slow.
+ * The returned function stops this. `round` has to handle its own errors.
  */
 export function startPoll(round: () => unknown, { every, first = every }: { every: number; first?: number }): () => void {
   let stopped = false;
   async function run() {
+    const begun = performance.now();
     try {
       await round();
     } finally {
-      if (!stopped) timer = setTimeout(run, every);
+      if (!stopped) timer = setTimeout(run, nextPause(every, performance.now() - begun));
     }
   }
   let timer = setTimeout(run, first);
