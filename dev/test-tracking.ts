@@ -38,7 +38,7 @@ export function toolHome(home = newFolder()) {
   }
   return {
     home,
-    machine: { env: {}, home, platform: process.platform },
+    machine: { env: {} as NodeJS.ProcessEnv, home, platform: process.platform },
     append,
     /** Adds to a transcript of Claude Code, and returns its path. */
     claude: (id: string, ...records: object[]) => append(`.claude/projects/shop/${id}.jsonl`, jsonLines(...records)),

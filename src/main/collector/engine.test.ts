@@ -1,6 +1,6 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, renameSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { checkoutAt } from '../../../dev/github/checkout.js';
@@ -52,6 +52,24 @@ describe('reading transcripts', () => {
     await engine.scan();
     writeFileSync(file, jsonLines(answered('m1', 1), answered('m2', 20)));
     expect(await outputs(engine)).toEqual([21]);
+  });
+
+  test('a transcript that has moved counts once, with or without a link in its old place', async () => {
+    const { engine, home, machine, claude } = trackedHome();
+    const moveTo = (folder: string) => {
+      const from = machine.env['CLAUDE_CONFIG_DIR'] ?? join(home, '.claude');
+      machine.env['CLAUDE_CONFIG_DIR'] = join(home, folder);
+      renameSync(from, join(home, folder));
+      return from;
+    };
+    claude('s1', answered('m1', 1), answered('m2', 20));
+    await engine.scan();
+    symlinkSync(join(home, 'disk'), moveTo('disk'));
+    expect(await outputs(engine)).toEqual([21]);
+    claude('s1', answered('m3', 300));
+    expect(await outputs(engine)).toEqual([321]);
+    moveTo('other-disk');
+    expect(await outputs(engine)).toEqual([321]);
   });
 
   test('an old transcript is read from its start once it changes', async () => {

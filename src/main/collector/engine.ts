@@ -4,6 +4,7 @@ import { basename } from 'node:path';
 import { CLAUDE_SESSIONS } from '../../contract/agent-tools.js';
 import type { SessionSummary } from '../../contract/agents.js';
 import { recordOf, textOf } from '../../contract/values.js';
+import { realPath } from '../../system/real-path.js';
 import { DB_SETTLE_MS, LOOKBACK_MS } from './constants.js';
 import { createTranscriptList } from './account-transcripts.js';
 import { applyHookPhase, phaseForClaudeHook } from './hook-events.js';
@@ -142,7 +143,9 @@ export function createEngine({
   /** Returns the files to read for a changed transcript. First corrects their offsets, so that nothing counts twice. */
   function filesToRead(cli: string, { file, size, externalId }: TranscriptRef): string[] {
     const session = sessions.get(sessionKey(cli, externalId));
-    const movedFrom = session?.files.find(old => old !== file && basename(old) === basename(file) && !existsSync(old));
+    // After a move, a link may lead from the old place to the new one.
+    const isMoved = (old: string) => !existsSync(old) || realPath(old) === realPath(file);
+    const movedFrom = session?.files.find(old => old !== file && basename(old) === basename(file) && isMoved(old));
     if (session && movedFrom) {
       offsets.set(file, offsets.get(movedFrom) ?? 0);
       offsets.delete(movedFrom);
