@@ -21,7 +21,7 @@ import { agentSourceName } from '../../shared/format/labels.js';
 import { userAsks } from '../../shared/tabs/user-asks.js';
 import { launchTaskAgent, profileWithId } from './launch-task-agent.js';
 import type { AgentPurpose } from './purposes.js';
-import { startOnce, taskStartKey, useIsStarting } from './start-once.js';
+import { cancelStart, startUnlessCancelled, taskStartKey, useIsStarting } from './start-once.js';
 
 const PURPOSES = [
   { value: 'qa', label: 'QA' },
@@ -86,11 +86,15 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
     const from = sessions.find(({ id }) => String(id) === fromId);
     const localFrom = from && localSessions.get(from.uuid);
     const choose = profileWithId(profile!.id);
-    const launch = () => launchTaskAgent({ task, choose, purpose, model, extra, from, localFrom, asked: userAsks() });
-    await startOnce(taskStartKey(task), launch);
+    const options = { task, choose, purpose, model, extra, from, localFrom, asked: userAsks() };
+    await startUnlessCancelled(taskStartKey(task), isWanted => launchTaskAgent({ ...options, isWanted }));
   }
   async function submit(): Promise<void> {
     if (await send(start)) onClose();
+  }
+  function cancel(): void {
+    cancelStart(taskStartKey(task));
+    discard();
   }
 
   const agents = usable.map(one =>
@@ -114,7 +118,7 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
                 Retry
               </Button>
             )}
-            <DialogCancel onClick={discard} />
+            <DialogCancel onClick={cancel} />
             <Button kind="primary" className="min-w-20" disabled={Boolean(problem()) || isStarting} onClick={() => void submit()}>
               {isStarting ? 'Starting...' : 'Start'}
             </Button>

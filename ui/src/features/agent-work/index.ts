@@ -10,6 +10,6 @@ export {
   startProfileOnTask,
   startToolOnTask,
 } from './start-on-task.js';
-export { isStarting, startOnce, taskStartKey, useIsStarting } from './start-once.js';
+export { cancelStart, isStarting, startOnce, startUnlessCancelled, taskStartKey, useIsStarting } from './start-once.js';
 export { taskStartPrompt } from './task-start-prompt.js';
 export { AskFirst } from './work-folder.js';

@@ -14,6 +14,7 @@ import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId, type AgentLaunchOptions } from './launch-task-agent.js';
 import { startAgentOnTask, startAgentWithRequest, startProfileOnTask, startToolOnTask } from './start-on-task.js';
+import { cancelStart, startUnlessCancelled } from './start-once.js';
 import { dayLabel, threadDays } from './thread-days.js';
 
 const task = {
@@ -117,6 +118,34 @@ test.each<[string, World, Partial<AgentLaunchOptions>]>([
   [AGENT_UNAVAILABLE, { profiles: [{ ...profile, is_active: false }] }, {}],
 ])('nothing is recorded and no tab opens: %s', async (error, world, options) => {
   expect(await launch(options, world)).toEqual({ recorded: [], params: undefined, error });
+});
+
+test('Cancel takes a start back until the server records it, and says so', async () => {
+  const tell = vi.spyOn(toast, 'info').mockClear();
+  const key = 'task-qd-40';
+  const start = (atFolder = () => {}) => {
+    function makeWorktree() {
+      atFolder();
+      return { path: '/worktrees/ALP-4', branch: 'fix' };
+    }
+    return after(
+      () =>
+        startUnlessCancelled(key, isWanted =>
+          launchTaskAgent({
+            task: { id: 40, source: 'qd' },
+            purpose: 'qa',
+            choose: profileWithId(1),
+            asked: userAsks(),
+            isWanted,
+          }),
+        ),
+      { handlers: { 'taskgit:ensure-worktree': makeWorktree } },
+    );
+  };
+  expect(await start(() => cancelStart(key))).toEqual({ recorded: [], params: undefined, error: undefined });
+  expect((await start()).recorded).toHaveLength(1);
+  cancelStart(key);
+  expect(tell.mock.calls).toEqual([['Cancelled before the agent has started.']]);
 });
 
 test('an agent that may not start by itself leaves no record and no tab', async () => {

@@ -39,6 +39,8 @@ export interface ProfileStart {
    * taken seconds, and again with the record.
    */
   check?: ((task: TaskDetail, own?: Spinoff) => Promise<void>) | undefined;
+  /** See `startUnlessCancelled`. */
+  isWanted?: () => boolean;
 }
 
 export interface AgentLaunchOptions extends ProfileStart {
@@ -92,6 +94,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     if (reason) throw new AskFirst(reason);
   }
   await options.check?.(task);
+  if (options.isWanted?.() === false) return;
   const spinoff = await createSpinoffs(task.uniq_id, {
     purpose,
     agent_profile_id: profile.id,

@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import type { TaskDetail } from '../../api/task-detail.js';
+import { toast } from '../../kit/toaster.js';
 
 interface Start {
   key: string;
@@ -31,4 +32,21 @@ export async function startOnce(key: string, start: () => Promise<unknown>, task
   } finally {
     useStarts.setState(({ underWay }) => ({ underWay: underWay.filter(other => other !== own) }));
   }
+}
+
+/** The keys of the starts that can still be taken back. */
+const revocable = new Set<string>();
+
+/**
+ * For a dialog with Cancel. Right before the server records the agent, `start` has to ask `isWanted`, and ends if it returns
+ * false. After that, the start cannot be taken back.
+ */
+export const startUnlessCancelled = (key: string, start: (isWanted: () => boolean) => Promise<unknown>): Promise<void> =>
+  startOnce(key, async () => {
+    revocable.add(key);
+    await start(() => revocable.delete(key)).finally(() => revocable.delete(key));
+  });
+
+export function cancelStart(key: string): void {
+  if (revocable.delete(key)) toast.info('Cancelled before the agent has started.');
 }

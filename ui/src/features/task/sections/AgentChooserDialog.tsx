@@ -7,6 +7,7 @@ import { Select } from '../../../kit/select.js';
 import { agentOption } from '../../../shared/agents/agent-profiles.js';
 import { modelLabel } from '../../../shared/agents/models.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
+import { cancelStart, useIsStarting } from '../../agent-work/index.js';
 
 export interface AgentChooserDialogProps {
   open: boolean;
@@ -16,8 +17,8 @@ export interface AgentChooserDialogProps {
   profiles: readonly AgentProfile[];
   /** The agent that is selected at first. */
   defaultId: number | undefined;
-  /** An agent is starting. This dialog may have started it before it was closed and opened again. */
-  isStarting: boolean;
+  /** For `useIsStarting`. */
+  startKey: string;
   /** If this fails, the dialog stays open and shows the reason. */
   onStart: (profile: AgentProfile) => Promise<unknown>;
 }
@@ -28,7 +29,8 @@ const optionOf = (profile: AgentProfile) => {
 };
 
 function Chooser(props: Omit<AgentChooserDialogProps, 'open'>) {
-  const { onOpenChange, title, description, profiles, defaultId, isStarting, onStart } = props;
+  const { onOpenChange, title, description, profiles, defaultId, startKey, onStart } = props;
+  const isStarting = useIsStarting(startKey); // this dialog may have started it before it was closed and opened again
   const [chosenId, setChosenId] = useState(defaultId === undefined ? undefined : String(defaultId));
   const [, run] = useSaving();
   const chosen = profiles.find(profile => String(profile.id) === chosenId);
@@ -41,7 +43,7 @@ function Chooser(props: Omit<AgentChooserDialogProps, 'open'>) {
       description={description}
       footer={
         <>
-          <DialogCancel />
+          <DialogCancel onClick={() => cancelStart(startKey)} />
           <Button
             kind="primary"
             className="min-w-20"

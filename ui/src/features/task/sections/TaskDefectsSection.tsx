@@ -13,7 +13,7 @@ import { SectionCard } from '../../../kit/section-card.js';
 import { Skeleton } from '../../../kit/skeleton.js';
 import { DisabledReason } from '../../../kit/tooltip.js';
 import { useAgentProfiles, QA_KIND } from '../../../shared/agents/agent-profiles.js';
-import { launchTaskAgent, profileWithId, startOnce, taskStartKey, useIsStarting } from '../../agent-work/index.js';
+import { launchTaskAgent, profileWithId, startUnlessCancelled, taskStartKey, useIsStarting } from '../../agent-work/index.js';
 import { userAsks } from '../../../shared/tabs/user-asks.js';
 import { TASK_AGENT_NO_RIGHTS_MESSAGE, useCanEditTaskAgent } from '../../../shared/agents/task-agents.js';
 import { AgentChooserDialog } from './AgentChooserDialog.js';
@@ -69,9 +69,11 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         description="Starts the QA agent on the task's branch with the QA checklist. It files defects here and posts a summary on the task."
         profiles={profiles}
         defaultId={profiles.find(isQa)?.id}
-        isStarting={isStarting}
+        startKey={startKey}
         onStart={({ id }) =>
-          startOnce(startKey, () => launchTaskAgent({ task, choose: profileWithId(id), purpose: 'qa', asked: userAsks() }))
+          startUnlessCancelled(startKey, isWanted =>
+            launchTaskAgent({ task, choose: profileWithId(id), purpose: 'qa', asked: userAsks(), isWanted }),
+          )
         }
       />
       <AgentChooserDialog
@@ -81,12 +83,12 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         description="Starts a developer agent on the task's branch with the open defects. It fixes them, pushes, updates the pull request and marks them Fixed."
         profiles={profiles}
         defaultId={(developers.find(({ cli }) => cli === 'claude') ?? developers[0])?.id}
-        isStarting={isStarting}
+        startKey={startKey}
         onStart={({ id }) =>
-          startOnce(startKey, async () => {
+          startUnlessCancelled(startKey, async isWanted => {
             const asked = userAsks();
             const defects = await buildDefectBriefs(open, task.source);
-            await launchTaskAgent({ task, choose: profileWithId(id), purpose: 'fix', defects, asked });
+            await launchTaskAgent({ task, choose: profileWithId(id), purpose: 'fix', defects, asked, isWanted });
           })
         }
       />
