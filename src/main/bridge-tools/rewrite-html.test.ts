@@ -43,6 +43,7 @@ test.each<[stored: string, text: string, now: string, html: string]>([
   [`<div>${LIST}</div><p>c</p>`, '- a\n- b\n\nc', '- a\n- b', `<div>${LIST}</div>`],
   [LIST, '- a\n- b', '- a\n- b\n- c', `<ul><li>a</li><li>${LINK}</li>\n<li>c</li>\n</ul>`],
   [LIST, '- a\n- b', '- b', `<ul>\n<li>${LINK}</li>\n</ul>`],
+  ['<p>a</p><p>- b</p>', 'a\n- b', 'a\n- b\n- c', '<p>a</p>\n<ul>\n<li>b</li>\n<li>c</li>\n</ul>'],
   ['<p>1 < 2 <b>and</b> 3</p>', '1 **and** 3', '1 **and** 4', '<p>1 <strong>and</strong> 4</p>'],
 ])('%j reads as %j, and with %j becomes %j', (stored, text, now, html) => {
   expect(htmlToMarkdown(stored)).toBe(text);

@@ -98,7 +98,8 @@ function convert(old: string, markdown: string): string {
 
 /** The HTML of a new text. Whatever is as before in `stored` keeps its form. */
 export function rewriteHtml(stored: string, markdown: string): string {
-  const text = markdown.replace(/\r\n?/g, '\n').trim();
+  // Agents like to name the language of code, which would count as a change.
+  const text = markdown.replace(/\r\n?/g, '\n').replace(/^```.+$/gm, '```').trim();
   const reworded = reword(stored, text);
   if (reworded !== undefined) return reworded;
 
@@ -111,7 +112,9 @@ export function rewriteHtml(stored: string, markdown: string): string {
   };
   for (const block of blocksOf(stored)) {
     const old = htmlToMarkdown(block);
-    const at = old ? rest.indexOf(`\n${old}\n`) : -1;
+    // People also type "- a". If such a list grows, all of it becomes one.
+    const isTypedMark = !/<(?:[uo]l|h\d|pre)\b/i.test(block) && !markdownToHtml(old).startsWith('<p>');
+    const at = old && !isTypedMark ? rest.indexOf(`\n${old}\n`) : -1;
     const isInCode = at > 0 && rest.slice(0, at).split('\n```').length % 2 === 0;
     if (!old && !replaced) html += block;
     else if (at < 0 || isInCode) replaced += block;
