@@ -99,7 +99,10 @@ function convert(old: string, markdown: string): string {
 /** The HTML of a new text. Whatever is as before in `stored` keeps its form. */
 export function rewriteHtml(stored: string, markdown: string): string {
   // Agents like to name the language of code, which would count as a change.
-  const text = markdown.replace(/\r\n?/g, '\n').replace(/^```.+$/gm, '```').trim();
+  const text = markdown
+    .replace(/\r\n?/g, '\n')
+    .replace(/^```.+$/gm, '```')
+    .trim();
   const reworded = reword(stored, text);
   if (reworded !== undefined) return reworded;
 
