@@ -128,6 +128,9 @@ test('a saved text is removed; what was typed meanwhile stays, and can be sent n
 
   fireEvent.click(screen.getByText('Send'));
   fireEvent.click(screen.getByText('Send')); // a double click sends nothing more
+  type('Comment', 'ThrFive');
+  fireEvent.click(screen.getByText('Cancel')); // what is being sent stays
+  expect(textIn('Comment')).toBe('Thr');
   type('Comment', 'ThrFour');
   await act(async () => answers.shift()!());
   expect([textIn('Comment'), status()]).toEqual(['Four', '']);

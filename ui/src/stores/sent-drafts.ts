@@ -39,7 +39,12 @@ function markSent(key: string, isSent: boolean): void {
 export const useSentKeys = create<{ keys: readonly string[] }>(() => ({ keys: [] }));
 const isSending = (key: string) => useSentKeys.getState().keys.includes(key);
 const startSending = (key: string) => useSentKeys.setState(({ keys }) => ({ keys: [...keys, key] }));
-const endSending = (key: string) => useSentKeys.setState(({ keys }) => ({ keys: keys.filter(other => other !== key) }));
+/** The same drafts as they were when the sending began, by key. */
+const underWay = new Map<string, Draft>();
+function endSending(key: string): void {
+  underWay.delete(key);
+  useSentKeys.setState(({ keys }) => ({ keys: keys.filter(other => other !== key) }));
+}
 
 /** `save` has to remove the saved draft. */
 async function deliver(key: string, save: () => Promise<unknown>): Promise<void> {
@@ -61,6 +66,7 @@ const again = new Map<string, Draft>();
 
 async function sendState<T>(key: string, sent: Draft, untouched: T, request: (value: T) => Promise<unknown>): Promise<void> {
   startSending(key);
+  underWay.set(key, sent);
   try {
     await deliver(key, async () => {
       await request(shownValue(sent, untouched));
@@ -96,7 +102,8 @@ export async function sendDraft<T>(key: string, untouched: T, request: (value: T
 
 /** For Cancel. What is being sent stays until it is saved, as the server may refuse it. */
 export function cancelDraft(key: string): void {
-  if (!isSending(key)) discardDraft(key);
+  const sent = underWay.get(key);
+  putDraft(key, sent && { ...sent, isSent: true });
 }
 
 /** `isUnsure`: an earlier try may have been saved, since there was no answer. */
