@@ -53,7 +53,7 @@ test("the next run ends the last run's agent, but its output stays and its sessi
   await expect.poll(() => runs.first().innerText(), SLOW).toMatch(/By hand.*Finished.*Terminal/s);
   await runs.last().getByRole('button', { name: 'Terminal' }).click();
   await page.getByText('Exited (').waitFor();
-  await page.getByText('Written.').waitFor();
+  await page.getByText('Written.').filter({ visible: true }).waitFor(); // the other run's hidden terminal may contain it, too
   await page.getByRole('tab', { name: 'Automations' }).click();
   await runs.last().getByRole('button', { name: 'Agent Board' }).click();
   await page.getByRole('button', { name: 'Stop and close' }).waitFor();
