@@ -88,7 +88,7 @@ export function createQaRunner({ settings, request, projectFolder, person, hasWi
 
   function isDue(taskId: number, sha: string): boolean {
     const sent = pending.get(taskId);
-    const hasJustFailed = sent?.sha === sha && now() - (sent.failedAt ?? -Infinity) < RETRY_MS;
+    const hasJustFailed = sent?.sha === sha && Math.abs(now() - (sent.failedAt ?? -Infinity)) < RETRY_MS;
     return !hasJustFailed && qaRuns()[taskId] !== sha;
   }
 

@@ -11,7 +11,7 @@ export function installCrashHandlers({
   writeMainLog,
   isUp,
   getWorkbench,
-  now = Date.now,
+  now = () => performance.now(),
 }: {
   app: App;
   writeMainLog: WriteMainLog;
@@ -20,7 +20,7 @@ export function installCrashHandlers({
   getWorkbench: () => AppWindow | null;
   now?: () => number;
 }): void {
-  let lastCrashReloadAt = 0;
+  let lastCrashReloadAt = -Infinity;
   // If the output is closed, printing an exception would raise another one, without end.
   process.stderr.on('error', () => {});
   process.on('uncaughtException', e => {

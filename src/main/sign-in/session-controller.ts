@@ -41,7 +41,7 @@ export function createSessionController(options: {
   version: string;
   now?: () => number;
 }) {
-  const { settings, sessions, auth, data, windows, workbench, owner, serverOrigin, now = Date.now } = options;
+  const { settings, sessions, auth, data, windows, workbench, owner, serverOrigin, now = () => performance.now() } = options;
   let signInState = { error: null as string | null, notice: null as string | null, focusServer: false };
   /** The user is signed in and has the workbench open. Only then does an expired session lead to the sign-in window. */
   let inside = false;

@@ -108,6 +108,13 @@ test('what a tab shows is loaded when it comes to the front, unless it is fresh 
   vi.setSystemTime(Date.now() + 3_600_000); // the computer sleeps for an hour
   await wait(10_000);
   expect(asked).toBe(5);
+  vi.setSystemTime(Date.now() - 7_200_000); // the user sets the clock back
+  window.dispatchEvent(new Event('focus'));
+  await wait(0);
+  expect(asked).toBe(6);
+  notifyTaskUpdated(12, 'v4');
+  await wait(1000);
+  expect(asked).toBe(7);
 });
 
 test('a slow answer is shown even if agents write all the time, and is followed by a request for what they wrote since', async () => {

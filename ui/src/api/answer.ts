@@ -12,6 +12,7 @@
 // This is no query library, because a new answer has to wait while the user is busy with the rows in sight. A library would show it
 // at once, and the next click would hit another row.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { ageOf } from './age.js';
 import { changeKeptAnswer, keepAnswer, keptAnswer } from './kept-answers.js';
 import { thisMoment, type Change, type Moment } from './known-changes.js';
 import { useInSight, usePoll, type PollOptions } from './poll.js';
@@ -119,7 +120,7 @@ function useQuestion<T>(ask: Ask<T>, about: readonly unknown[], { reloadOn, cach
     if (value !== undefined && current?.round.reloadOn === reloadOn) {
       const arrivedAt = Date.now();
       await whenUserIsDone(isBusy);
-      if (Date.now() - arrivedAt >= FRESH_MS) question.isStale = true;
+      if (ageOf(arrivedAt) >= FRESH_MS) question.isStale = true;
     }
     if (underWay.current !== question) return;
     if (question.isStale) return reload();

@@ -1,6 +1,7 @@
 // Handoffs are stored in the wiki, on one page for each task, with one action item for each handoff.
 import type { CreateHandoffResult } from '#contract/bridge.js';
 import { HANDOFF_TITLE_PREFIX, readHandoffItem, type HandoffRecord, type HandoffState } from '#contract/handoff-text.js';
+import { ageOf } from './age.js';
 import { onChange } from './known-changes.js';
 import { sharedLoad } from './shared-load.js';
 import type { Source } from './source.js';
@@ -77,7 +78,7 @@ onChange(({ kind }) => {
 
 /** A handoff that is marked as done does not change its page. So a colleague's mark shows only after a minute. */
 function forgetOldItems(): void {
-  if (Date.now() - keptSince < ITEMS_KEPT_MS) return;
+  if (ageOf(keptSince) < ITEMS_KEPT_MS) return;
   keptItems.forget();
   keptSince = Date.now();
 }

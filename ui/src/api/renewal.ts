@@ -1,4 +1,5 @@
 import { createContext, useContext, useEffect, useEffectEvent, type RefObject } from 'react';
+import { ageOf } from './age.js';
 import { changesSince, onChange, type Change, type Moment } from './known-changes.js';
 import { useInSight } from './poll.js';
 import { isUserBusy } from './user-busy.js';
@@ -43,7 +44,7 @@ export function useRenewal(renewal: Renewal): void {
     if (!asked.current) return;
     const { at, changes } = asked.current;
     // An answer that is under way will be new enough, unless something has changed since it was asked for.
-    const isOld = Date.now() - at >= freshFor && !isAsking();
+    const isOld = ageOf(at) >= freshFor && !isAsking();
     if (isOld || changesSince(changes).some(isAbout)) renew();
   });
   useEffect(() => {
@@ -54,11 +55,11 @@ export function useRenewal(renewal: Renewal): void {
       // If each burst dropped the answer under way, a slow server's would never be shown while agents write all the time.
       burst = mustWait() ? setTimeout(endBurst, BURST_MS) : undefined;
       if (burst) return;
-      lastBurst = Date.now();
+      lastBurst = performance.now();
       look();
     };
     const stopHearing = onChange(change => {
-      if (isNews(change)) burst ??= setTimeout(endBurst, Math.max(0, lastBurst + BURST_MS - Date.now()));
+      if (isNews(change)) burst ??= setTimeout(endBurst, Math.max(0, lastBurst + BURST_MS - performance.now()));
     });
     const comeBack = () => look();
     window.addEventListener('focus', comeBack);

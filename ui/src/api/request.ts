@@ -1,6 +1,7 @@
 import { isAnswerLost, listProblem, MAY_BE_DONE, refusalOf } from '#contract/answers.js';
 import type { ApiRequest, ApiResult } from '#contract/data.js';
 import { isRecord, recordOf, textOf } from '#contract/values.js';
+import { ageOf } from './age.js';
 import { tellPage } from './page-events.js';
 import { list, type Reader } from './readers.js';
 import { sentenceOf } from './sentence.js';
@@ -48,7 +49,7 @@ function send(request: ApiRequest): Promise<ApiResult> {
   if (method !== 'GET') return write(request);
   const question = JSON.stringify(request);
   const known = reads.get(question);
-  if (known && Date.now() - known.askedAt < SAME_TIME_MS) return known.answer;
+  if (known && ageOf(known.askedAt) < SAME_TIME_MS) return known.answer;
   const answer = window.qv.api(request).finally(() => {
     if (reads.get(question) === read) reads.delete(question);
   });

@@ -1,3 +1,5 @@
+import { ageOf } from './age.js';
+
 /**
  * Returns functions that load something once for all callers, or once for each key. A failure is not kept, so the next call tries
  * again. After `keepMs`, the next call also loads again.
@@ -20,7 +22,7 @@ export function sharedLoad<T, Key extends readonly unknown[] = []>(ask: (...key:
 
   function load(...key: Key): Promise<T> {
     const kept = loads.get(JSON.stringify(key));
-    return kept && Date.now() - kept.askedAt < keepMs ? kept.answer : reload(...key);
+    return kept && ageOf(kept.askedAt) < keepMs ? kept.answer : reload(...key);
   }
 
   return {

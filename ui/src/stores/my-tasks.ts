@@ -2,6 +2,7 @@
 // Between these rounds, My Work reads only the projects in which a task has changed.
 import { create } from 'zustand';
 import { SOURCES, SOURCE_V4 } from '#contract/data.js';
+import { ageOf } from '../api/age.js';
 import { isSameJson } from '../api/answer.js';
 import { anyOf, changesSince, thisMoment, type Moment } from '../api/known-changes.js';
 import { myFirstTasks, myTasksPage, type MyTaskItem, type MyTasksPage } from '../api/my-tasks.js';
@@ -140,7 +141,7 @@ async function projectOf(taskId: number, source: Source): Promise<ProjectSummary
 async function renewFrom(source: Source): Promise<void> {
   const last = lastAsked.get(source);
   const { error, projects: all } = useMyTaskStore.getState()[source];
-  const age = last ? Date.now() - last.at : Infinity;
+  const age = last ? ageOf(last.at) : Infinity;
   const mayRetry = !rounds.has(source) && age >= FRESH_MS;
   if (!last || (mayRetry && (error !== null || age >= SLEPT_MS))) return beginRound(source);
   lastAsked.set(source, thisMoment());

@@ -1,5 +1,6 @@
 import { useAnswer } from '../api/answer.js';
 import { SOURCE_DESKTOP, SOURCES, type Source } from '#contract/data.js';
+import { ageOf } from '../api/age.js';
 import { projectList, resolveProject, type ProjectDetail, type ProjectSummary } from '../api/projects.js';
 import { FRESH_MS } from '../api/renewal.js';
 import { useWorkbench } from './workbench.js';
@@ -75,6 +76,6 @@ export function refreshMissingProjects(): void {
 
 /** For a list that opens. It shows the projects that are known, and asks for those that are missing or may be old. */
 export function renewProjects(): void {
-  if (Date.now() - listedAt >= FRESH_MS) void refreshProjects();
+  if (ageOf(listedAt) >= FRESH_MS) void refreshProjects();
   else refreshMissingProjects();
 }

@@ -1,5 +1,6 @@
 // Hundreds of rows need the same kind of data at once. Requests made within a moment, by any screen, are sent as one batch.
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { ageOf } from '../../api/age.js';
 import { isSameJson } from '../../api/answer.js';
 import { useRenewal } from '../../api/renewal.js';
 
@@ -44,10 +45,9 @@ export class BatchedLookup<Entry> {
 
   /** Asks for what is unknown or out of date. */
   ask(ids: readonly number[], maxAge = Infinity): void {
-    const now = Date.now();
     for (const id of ids) {
-      const isKnown = now - (this.known.get(id)?.at ?? LONG_AGO) < maxAge;
-      const hasJustFailed = now - (this.failedAt.get(id) ?? LONG_AGO) < AGENT_LOOKUP_RETRY_MS;
+      const isKnown = ageOf(this.known.get(id)?.at ?? LONG_AGO) < maxAge;
+      const hasJustFailed = ageOf(this.failedAt.get(id) ?? LONG_AGO) < AGENT_LOOKUP_RETRY_MS;
       if (!isKnown && !hasJustFailed && !this.underWay.has(id)) this.pending.add(id);
     }
     if (this.pending.size === 0 || this.timer) return;

@@ -48,8 +48,11 @@ export function noteOwnChange(source: Source, taskId: number): void {
   writeStoredJson(OWN_CHANGES_KEY, Object.fromEntries([...changes].slice(-MAX_OWN_CHANGES)));
 }
 
-const isOwnChange = (ownChanges: OwnChanges, key: string, time: number): boolean =>
-  time - (ownChanges.get(key) ?? 0) < OWN_EDIT_QUIET_MS;
+function isOwnChange(ownChanges: OwnChanges, key: string, time: number): boolean {
+  const changedAt = ownChanges.get(key) ?? 0;
+  const isKnown = changedAt <= Date.now(); // the clock may have been set back
+  return isKnown && time - changedAt < OWN_EDIT_QUIET_MS;
+}
 
 /** Null before the first load. */
 function readTaskSnapshot(): InboxTaskSnapshot | null {
