@@ -1,21 +1,10 @@
 import { useCallback } from 'react';
 import { useAnswerInSight } from '../../api/answer.js';
 import { isOfTask } from '../../api/known-changes.js';
-import { sourceOf, type Source } from '../../api/source.js';
-import type { PatchTask, TaskComment, TaskDetail } from '../../api/task-detail.js';
-import { fetchStatuses, fetchTaskDetail, type TaskStatus } from '../../api/tasks.js';
-import { useWorkbench } from '../../stores/workbench.js';
-
-/** Loads a task, whose tab then gets its present title. */
-async function loadTask(taskId: number, source: Source): Promise<TaskDetail> {
-  const task = await fetchTaskDetail(taskId, source);
-  const { tabs, renameTab } = useWorkbench.getState();
-  for (const { id, kind, title, params } of tabs) {
-    const isOwn = kind === 'task' && params?.taskId === taskId && sourceOf(params) === source;
-    if (isOwn && task.title && task.title !== title) renameTab(id, task.title);
-  }
-  return task;
-}
+import type { Source } from '../../api/source.js';
+import type { PatchTask, TaskComment } from '../../api/task-detail.js';
+import { fetchStatuses, type TaskStatus } from '../../api/tasks.js';
+import { loadTask } from '../../shared/tabs/open-task.js';
 
 const NO_STATUSES: readonly TaskStatus[] = [];
 

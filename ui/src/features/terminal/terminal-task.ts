@@ -1,6 +1,6 @@
 import { useAnswerInSight } from '../../api/answer.js';
 import type { Source } from '../../api/source.js';
-import { fetchTaskDetail } from '../../api/tasks.js';
+import { loadTask } from '../../shared/tabs/open-task.js';
 import { sourceOfProject, useWorkbench } from '../../stores/workbench.js';
 
 interface TaskPlace {
@@ -18,7 +18,7 @@ export function useTerminalTask({ taskId, projectKey, source: known }: TaskPlace
   const projects = useWorkbench(state => state.projects);
   const projectSource = useWorkbench(sourceOfProject(projectKey));
   const source = known ?? projectSource;
-  const ask = taskId && source ? () => fetchTaskDetail(taskId, source) : null;
+  const ask = taskId && source ? () => loadTask(taskId, source) : null;
   const { value: task } = useAnswerInSight(ask, [taskId, source], { reloadOn: projects });
   return { task, source };
 }

@@ -1,12 +1,11 @@
 import { SOURCE_DESKTOP } from '#contract/data.js';
 import { taskKeyOf } from '#contract/task.js';
 import { useAnswerInSight } from '../../api/answer.js';
-import { fetchTaskDetail } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { BlocksPlaceholder } from '../../kit/placeholders.js';
 import { ViewState } from '../../kit/view-state.js';
 import { ViewBody } from '../../kit/view.js';
-import { openTaskTab } from '../../shared/tabs/open-task.js';
+import { loadTask, openTaskTab } from '../../shared/tabs/open-task.js';
 import { AiThread } from '../agent-work/index.js';
 
 interface ThreadTaskPaneProps {
@@ -16,7 +15,7 @@ interface ThreadTaskPaneProps {
 }
 
 export function ThreadTaskPane({ taskId, linksMade }: ThreadTaskPaneProps) {
-  const answer = useAnswerInSight(() => fetchTaskDetail(taskId, SOURCE_DESKTOP), [taskId]);
+  const answer = useAnswerInSight(() => loadTask(taskId, SOURCE_DESKTOP), [taskId]);
   return (
     <ViewState
       {...answer}
