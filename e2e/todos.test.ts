@@ -39,6 +39,10 @@ test('with the keyboard alone: written, ticked off, renamed and deleted', async 
   await expect.poll(() => box().inputValue()).toBe('no');
   await press('Escape');
   await expect.poll(() => box().inputValue()).toBe('');
+  await press('ctrl+z');
+  await expect.poll(() => box().inputValue()).toBe('no');
+  await press('Escape');
+  await expect.poll(() => box().inputValue()).toBe('');
 
   await press('Tab', 'space'); // the first item
   await expect.poll(stored).toBe('Ask ✓, Buy, Call ✓, Nap');

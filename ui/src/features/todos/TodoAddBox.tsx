@@ -31,7 +31,8 @@ export function TodoAddBox({ input, onAdd }: TodoAddBoxProps) {
     if (event.key !== 'Escape' || event.nativeEvent.isComposing || !text) return;
     event.stopPropagation();
     event.preventDefault();
-    setText('');
+    event.currentTarget.select();
+    document.execCommand('delete'); // as if it were typed, so that Ctrl+Z brings the text back
   };
   return (
     <form onSubmit={submit}>
