@@ -56,3 +56,15 @@ test('screens learn of a comment once the server has saved it', async () => {
   await addTaskComment(7, 'Hello', 'v4');
   expect((dispatchEvent.mock.calls[0]![0] as CustomEvent).detail).toEqual({ taskId: 7, source: 'v4', isComment: true });
 });
+
+test.each([
+  [
+    'In <b>web.xml</b>:\n  <port>8080</port>',
+    '<p>In &lt;b&gt;web.xml&lt;/b&gt;:</p><p>&nbsp;&nbsp;&lt;port&gt;8080&lt;/port&gt;</p>',
+  ],
+  ['**Steps**\n- close `<b>`\n```\n<b>8080</b>\n```', '**Steps**\n- close `<b>`\n```\n<b>8080</b>\n```'],
+])('of the comment %j, everything is shown', async (typed, body) => {
+  answer = { success: true, data: { id: 1 } };
+  await addTaskComment(7, typed, 'qd');
+  expect(sent[0]!.body).toEqual({ body, mention_ids: [] });
+});

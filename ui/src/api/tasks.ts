@@ -1,5 +1,6 @@
 // Requests for one task that several screens use.
 import type { ApiRequest } from '#contract/data.js';
+import { isHtml, typedToHtml } from '#contract/html-text.js';
 import { tellPage } from './page-events.js';
 import { anyText, flagOf, integer, record, textOrNull, type Reader } from './readers.js';
 import { apiList, apiWithId, requireRecord, requestApi } from './request.js';
@@ -103,9 +104,13 @@ export async function startTaskIfNew({ id, custom_status_id, project, source }: 
   return true;
 }
 
-export async function addTaskComment(taskId: number, text: string, source: Source): Promise<TaskComment> {
-  const body = { body: text, mention_ids: [] };
+export async function addHtmlComment(taskId: number, html: string, source: Source): Promise<TaskComment> {
+  const body = { body: html, mention_ids: [] };
   const comment = await requestApi({ method: 'POST', path: `/scrum/api/tasks/${taskId}/comments`, body, source });
   notifyTaskUpdated(taskId, source, true);
   return readTaskComment(comment);
 }
+
+/** For a comment as it was typed, in Markdown or not. Tags in it are part of the text. */
+export const addTaskComment = (taskId: number, text: string, source: Source): Promise<TaskComment> =>
+  addHtmlComment(taskId, isHtml(text) ? typedToHtml(text) : text, source);

@@ -7,7 +7,7 @@ import { fetchBacklog } from '../../api/backlog.js';
 import { resolveProject } from '../../api/projects.js';
 import { sentenceOf } from '../../api/sentence.js';
 import type { Source } from '../../api/source.js';
-import { addTask, addTaskComment, notifyTaskUpdated } from '../../api/tasks.js';
+import { addHtmlComment, addTask, notifyTaskUpdated } from '../../api/tasks.js';
 import { toast } from '../../kit/toaster.js';
 import type { PreviewTask } from '../../shared/tabs/open-preview.js';
 import { openTaskTab } from '../../shared/tabs/open-task.js';
@@ -46,7 +46,7 @@ async function attachPreviewScreenshot(picture: Promise<Blob>, taskId: number, s
 
 export async function commentOnTask(element: PickedElement, view: ViewElement | null, task: PreviewTask): Promise<void> {
   const picture = takeScreenshot(view);
-  await addTaskComment(task.taskId, describePickedElementHtml(element), task.taskSource);
+  await addHtmlComment(task.taskId, describePickedElementHtml(element), task.taskSource);
   await attachPreviewScreenshot(picture, task.taskId, task.taskSource);
   toast.success(`Added to ${task.taskKey} as a comment`);
 }
