@@ -3,7 +3,7 @@ import { Bold, Italic, List, ListOrdered } from 'lucide-react';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { toast } from '../../kit/toaster.js';
-import { editableHtml } from './editable-html.js';
+import { editableHtml, pastedHtml, savedHtml } from './editable-html.js';
 import { MOD_KEY_LABEL } from '../shortcuts/platform-keys.js';
 
 // The browser's own editing commands. They leave the HTML of other editors as it is.
@@ -60,10 +60,9 @@ const pointToFiles = () => toast.info('A description holds only text. Attach pic
 
 /** The HTML as the browser writes it after an edit. */
 function respelled(html: string): string {
-  const text = editableHtml(html);
   const box = document.createElement('div');
-  box.innerHTML = text.html;
-  return text.toSaved(box.innerHTML);
+  box.innerHTML = editableHtml(html);
+  return savedHtml(box.innerHTML);
 }
 
 export interface RichTextEditorProps {
@@ -87,7 +86,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
   const lastingCursor = useLastingCursor();
 
   useEffect(() => {
-    area.current!.innerHTML = text.html || '<p><br></p>'; // otherwise the first line is no paragraph
+    area.current!.innerHTML = text || '<p><br></p>'; // otherwise the first line is no paragraph
     document.execCommand('defaultParagraphSeparator', false, 'p');
   }, [text]);
   useEffect(() => {
@@ -95,7 +94,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
   }, [takesFocus]);
 
   const change = () => {
-    const edited = text.toSaved(area.current!.innerHTML);
+    const edited = savedHtml(area.current!.innerHTML);
     onChange(edited === unchanged ? stored : edited);
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -110,7 +109,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
     const pasted = event.clipboardData.getData('text/html');
     if (!pasted && event.clipboardData.types.includes('text/plain')) return;
     event.preventDefault(); // formatting that would not be saved must not appear either
-    const html = text.toPasted(pasted);
+    const html = pastedHtml(pasted);
     if (html.trim()) document.execCommand('insertHTML', false, html);
     else if (event.clipboardData.files.length > 0) pointToFiles();
   };

@@ -16,44 +16,56 @@ const NAMES: Record<string, string> = {
 };
 const MARK = 'data-picture';
 
+/** The markup of each picture by its mark. Any description can be opened next, and a picture copied into it. */
+const pictures = new Map<string, string>();
+
+function markOf(picture: Element): string {
+  const markup = picture.outerHTML;
+  for (const [mark, known] of pictures) {
+    if (known === markup) return mark; // otherwise each opening would keep another copy in memory
+  }
+  const mark = crypto.randomUUID(); // a mark from before a restart must not stand for another picture
+  pictures.set(mark, markup);
+  return mark;
+}
+
 function nameOf(picture: Element): string {
   if (picture.matches('input[type="checkbox"]')) return picture.hasAttribute('checked') ? 'Ticked' : 'Not ticked';
   return picture.getAttribute('alt') || NAMES[picture.localName]!;
 }
 
-export interface EditableHtml {
-  html: string;
-  /** Turns the edited HTML into what is saved. */
-  toSaved: (edited: string) => string;
-  /** Cleans HTML that is pasted or dropped into the text, from the text itself or from elsewhere. */
-  toPasted: (pasted: string) => string;
+function boxOf(mark: string, name: string): Element {
+  const box = document.createElement('span');
+  box.setAttribute(MARK, mark);
+  box.setAttribute('contenteditable', 'false');
+  box.textContent = name;
+  return box;
 }
 
-export function editableHtml(stored: string): EditableHtml {
-  const pictures: Element[] = [];
-  const boxOf = (picture: Element) => {
-    const box = document.createElement('span');
-    box.setAttribute(MARK, String(pictures.indexOf(picture)));
-    box.setAttribute('contenteditable', 'false');
-    box.textContent = nameOf(picture);
-    return box;
-  };
-  const pictureOf = (box: Element) => pictures[Number(box.getAttribute(MARK) ?? NaN)];
-  const html = sanitizeHtml(isHtml(stored) ? stored : markdownAsHtml(stored), element => {
-    if (!Object.hasOwn(NAMES, element.localName)) return null;
-    pictures.push(element);
-    return boxOf(element);
+const withBoxes = (stored: string, markFor: (picture: Element) => string): string =>
+  sanitizeHtml(isHtml(stored) ? stored : markdownAsHtml(stored), element =>
+    Object.hasOwn(NAMES, element.localName) ? boxOf(markFor(element), nameOf(element)) : null,
+  );
+
+export const editableHtml = (stored: string): string => withBoxes(stored, markOf);
+
+/** Turns the edited HTML into what is saved. */
+export const savedHtml = (edited: string): string =>
+  sanitizeHtml(edited, box => {
+    const mark = box.getAttribute(MARK);
+    if (mark === null) return null;
+    const template = document.createElement('template'); // nothing in it loads
+    template.innerHTML = pictures.get(mark) ?? '';
+    return template.content;
   });
-  return {
-    html,
-    toSaved: edited => sanitizeHtml(edited, box => pictureOf(box)?.cloneNode(true) ?? null),
-    toPasted: pasted =>
-      sanitizeHtml(pasted, box => {
-        const picture = pictureOf(box);
-        return picture ? boxOf(picture) : null;
-      }),
-  };
-}
+
+/** Cleans HTML that is pasted into the text, from a description or from elsewhere. */
+export const pastedHtml = (pasted: string): string =>
+  sanitizeHtml(pasted, box => {
+    const mark = box.getAttribute(MARK);
+    if (mark === null) return null;
+    return pictures.has(mark) ? boxOf(mark, box.textContent) : document.createDocumentFragment();
+  });
 
 /** Whether two stored texts look the same, ticks included. Attributes may differ each time, such as the address of a picture. */
-export const looksTheSame = (one: string, other: string): boolean => editableHtml(one).html === editableHtml(other).html;
+export const looksTheSame = (one: string, other: string): boolean => withBoxes(one, nameOf) === withBoxes(other, nameOf);

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { editableHtml, looksTheSame } from '../fields/editable-html.js';
+import { editableHtml, looksTheSame, pastedHtml, savedHtml } from '../fields/editable-html.js';
 import { sanitizeHtml } from './sanitize-html.js';
 
 const LINK = 'rel="noopener noreferrer" target="_blank"';
@@ -69,17 +69,18 @@ test.each([
   ],
   [`${'x'.repeat(30_000)}\n<b>`, `<p>${'x'.repeat(30_000)}</p><p>&lt;b&gt;</p>`],
 ])('the editor opens the Markdown %j as it is shown', (stored, html) => {
-  expect(editableHtml(stored).html.replace(/(?<=>)\n|\n(?=<\/?(?:ul|li))/g, '')).toBe(html);
+  expect(editableHtml(stored).replace(/(?<=>)\n|\n(?=<\/?(?:ul|li))/g, '')).toBe(html);
 });
 
-test('pictures are kept when the text is edited', () => {
+test('pictures are kept when the text is edited, and go with what is copied into another text', () => {
   const picture = '<img src="/files/7" alt="Seat map" width="300">';
   const text = editableHtml(`<p onclick="x()">Before ${picture} after</p><video src="/v"></video>`);
-  expect(text.html).not.toContain('<img');
-  expect(text.html).toContain('>Seat map</span>');
-  const edited = text.html.replace('Before', '<b style="x">Now</b>');
-  expect(text.toSaved(edited)).toBe(`<p><b>Now</b> ${picture} after</p><video src="/v"></video>`);
-  // Cut out and pasted elsewhere, with a picture from somewhere else beside it.
-  const moved = text.toPasted(`<i>${text.html}</i><img src="https://x.example/b.png">`);
-  expect(text.toSaved(moved).match(/<img[^>]*>/g)).toEqual([picture]);
+  editableHtml('<p>Another task <img src="/files/8"></p>');
+  expect(text).not.toContain('<img');
+  expect(text).toContain('>Seat map</span>');
+  const edited = text.replace('Before', '<b style="x">Now</b>');
+  expect(savedHtml(edited)).toBe(`<p><b>Now</b> ${picture} after</p><video src="/v"></video>`);
+  // Beside it, a picture from elsewhere, and one that was copied before the app was started again.
+  const moved = pastedHtml(`<i>${text}</i><img src="https://x.example/b.png"><span data-picture="0">Old</span>`);
+  expect(savedHtml(moved)).toBe(`<i><p>Before ${picture} after</p><video src="/v"></video></i>`);
 });
