@@ -110,6 +110,23 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
   });
 });
 
+test('a log of thousands of lines is pasted into a description at once, formatted or not', async () => {
+  await openTask('qd');
+  await page.getByRole('heading', { name: 'Description' }).hover();
+  await page.getByRole('button', { name: 'Edit', exact: true }).click();
+  const area = page.getByRole('textbox', { name: 'Task description' });
+  const paste = async (copied: Record<string, string>) => {
+    await page.evaluate(all => navigator.clipboard.write([new ClipboardItem(all)]), copied);
+    await press('ctrl+a', 'BackSpace', 'ctrl+v');
+  };
+  await paste({ 'text/plain': '  GET /\t200\n'.repeat(3100) });
+  await expect.poll(() => area.evaluate(text => text.textContent.split('  GET /\t200\n').length)).toBe(3101);
+  await paste({ 'text/html': '<p>GET / <b>200</b></p>'.repeat(3100) });
+  await expect.poll(() => area.getByText('200').count()).toBe(3100);
+  await press('ctrl+Return');
+  await expect.poll(() => desktop.world.tasks.need(4).message?.split('<p>GET / <b>200</b></p>').length).toBe(3101);
+});
+
 test('two panes show the same task after a change in one of them, and after one by an agent', async () => {
   await openTask('qd', ['left', 'right']);
   const statuses = () => field('Status').allInnerTexts();

@@ -16,15 +16,22 @@ export function isHtml(text: string): boolean {
   return END_TAG.test(tags) || EMPTY_TAG.test(tags);
 }
 
-/** Converts typed text to HTML that looks the same. Each line becomes a paragraph. */
-export function typedToHtml(text: string): string {
-  if (!text.trim()) return '';
-  const paragraphOf = (line: string) => {
-    const kept = escapeHtml(line).replace(/^ +| {2,}/g, spaces => '&nbsp;'.repeat(spaces.length));
-    return `<p>${kept || '<br>'}</p>`;
-  };
-  return text.trim().split(/\r?\n/).map(paragraphOf).join('');
+/** HTML shows no tabs, no blanks at the beginning of a line, and only one of several elsewhere. */
+export const withLastingBlanks = (text: string): string =>
+  text.replaceAll('\t', '    ').replace(/^ +| {2,}/gm, blanks => '\u00a0'.repeat(blanks.length));
+
+/** Whether a text has so many lines, such as a log, that as paragraphs an editor would need minutes to delete them. */
+export const isLong = (text: string): boolean => text.split('\n', 501).length > 500;
+
+/** Each line becomes a paragraph. A long text becomes one block. */
+export function linesToHtml(text: string): string {
+  if (isLong(text)) return `<pre>${escapeHtml(text)}</pre>`;
+  const paragraphOf = (line: string) => `<p>${escapeHtml(line).replaceAll('\u00a0', '&nbsp;') || '<br>'}</p>`;
+  return withLastingBlanks(text).split(/\r?\n/).map(paragraphOf).join('');
 }
+
+/** Converts typed text to HTML that looks the same. */
+export const typedToHtml = (text: string): string => (text.trim() ? linesToHtml(text.trim()) : '');
 
 const withoutEntities = (text: string): string =>
   text

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react';
 import { Bold, Italic, List, ListOrdered } from 'lucide-react';
+import { isLong, linesToHtml } from '#contract/html-text.js';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { toast } from '../../kit/toaster.js';
@@ -65,6 +66,14 @@ function respelled(html: string): string {
   return savedHtml(box.innerHTML);
 }
 
+const isInCode = () => Boolean(getSelection()?.anchorNode?.parentElement?.closest('pre'));
+
+/** The browser moves each line out of the paragraph at the cursor, which would take minutes with those of a log. */
+function asOneBlock(html: string): string {
+  if (/<(?:blockquote|div|h\d|hr|ol|p|pre|table|ul)\b/.test(html)) return `<div>${html}</div>`;
+  return html.includes('<br>') ? `<p>${html}</p>` : html;
+}
+
 export interface RichTextEditorProps {
   /** As it is stored. */
   stored: string;
@@ -106,12 +115,18 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
     else if (!saving) onCancel();
   };
   const onPaste = (event: ClipboardEvent) => {
-    const pasted = event.clipboardData.getData('text/html');
-    if (!pasted && event.clipboardData.types.includes('text/plain')) return;
+    const data = event.clipboardData;
+    const pasted = data.getData('text/html');
+    const lines = data.getData('text/plain');
+    // The browser itself gives a word the format of the text around it, and keeps all blanks in code.
+    if (!pasted && lines && (!/[\t\n]/.test(lines) || isInCode())) return;
     event.preventDefault(); // formatting that would not be saved must not appear either
-    const html = pastedHtml(pasted);
-    if (html.trim()) document.execCommand('insertHTML', false, html);
-    else if (event.clipboardData.files.length > 0) pointToFiles();
+    const cleaned = pastedHtml(pasted);
+    // Without formatting, the lines are the same, and the editor copes better with them.
+    const isLog = isLong(lines) && !/<(?!\/?(?:br|div|p|span)>)/.test(cleaned);
+    const html = isLog || (lines && !pasted) ? linesToHtml(lines) : cleaned;
+    if (html.trim()) document.execCommand('insertHTML', false, asOneBlock(html));
+    else if (data.files.length > 0) pointToFiles();
   };
   const onDrop = (event: DragEvent) => {
     if (event.dataTransfer.files.length === 0) return;

@@ -3,6 +3,7 @@
 import { isHtml } from '#contract/html-text.js';
 import { markdownAsHtml } from '../markup/ChatMarkdown.js';
 import { sanitizeHtml } from '../markup/sanitize-html.js';
+import { stylesAsMarkup } from './pasted-html.js';
 
 const NAMES: Record<string, string> = {
   img: 'Picture',
@@ -61,7 +62,7 @@ export const savedHtml = (edited: string): string =>
 
 /** Cleans HTML that is pasted into the text, from a description or from elsewhere. */
 export const pastedHtml = (pasted: string): string =>
-  sanitizeHtml(pasted, box => {
+  sanitizeHtml(stylesAsMarkup(pasted), box => {
     const mark = box.getAttribute(MARK);
     if (mark === null) return null;
     return pictures.has(mark) ? boxOf(mark, box.textContent) : document.createDocumentFragment();

@@ -321,7 +321,13 @@ test('a click on the place of a description opens it, and a pasted picture leave
   const run = vi.spyOn(document, 'execCommand');
   const tell = vi.spyOn(toast, 'info').mockReturnValue(0);
   const files = [new File(['x'], 'screen.png')];
-  fireEvent.paste(area, { clipboardData: { types: ['text/html', 'Files'], files, getData: () => '<img src="screen.png">' } });
+  fireEvent.paste(area, {
+    clipboardData: {
+      types: ['text/html', 'Files'],
+      files,
+      getData: (type: string) => (type === 'text/html' ? '<img src="screen.png">' : ''),
+    },
+  });
   expect([run.mock.calls, tell.mock.calls.length]).toEqual([[], 1]);
   const isLeftToBrowser = [files, []].map(dropped => fireEvent.drop(area, { dataTransfer: { files: dropped } }));
   expect([isLeftToBrowser, tell.mock.calls.length]).toEqual([[false, true], 2]);

@@ -84,3 +84,28 @@ test('pictures are kept when the text is edited, and go with what is copied into
   const moved = pastedHtml(`<i>${text}</i><img src="https://x.example/b.png"><span data-picture="0">Old</span>`);
   expect(savedHtml(moved)).toBe(`<i><p>Before ${picture} after</p><video src="/v"></video></i>`);
 });
+
+const NB = '&nbsp;';
+test.each([
+  [
+    '<div style="white-space: pre;"><div><span>if</span><span> (a)</span></div><div><span>\tb  +  c</span></div></div>',
+    `<div><div><span>if</span><span> (a)</span></div><div><span>${NB.repeat(4)}b${NB.repeat(2)}+${NB.repeat(2)}c</span></div></div>`,
+  ],
+  [
+    '<span style="white-space: pre-wrap">Hi,\n  <b>two</b> lines</span> <i>and\n  one</i>',
+    `<span>Hi,<br>${NB.repeat(2)}<b>two</b> lines</span> <i>and\n  one</i>`,
+  ],
+  ['<pre style="white-space: pre"><code>a\n\tb</code></pre>', '<pre><code>a\n\tb</code></pre>'],
+  [
+    '<table style="white-space: pre-wrap"><tbody><tr>\n  <td>1</td>\n</tr></tbody></table>',
+    '<table><tbody><tr>\n  <td>1</td>\n</tr></tbody></table>',
+  ],
+  ['<b style="font-weight:normal;"><p>Plain <b>bold</b></p></b>', '<p>Plain <b>bold</b></p>'],
+  ['<section>One</section><h5>Two</h5><dl><dt>Three</dt></dl>', '<div>One</div><div>Two</div><div>Three</div>'],
+  [
+    '<div style="display: flex"><a>One</a><a>Two</a></div>',
+    `<div><div><a ${LINK}>One</a></div><div><a ${LINK}>Two</a></div></div>`,
+  ],
+])('%j keeps its lines and blanks when it is pasted', (copied, html) => {
+  expect(pastedHtml(copied)).toBe(html);
+});
