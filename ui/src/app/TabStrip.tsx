@@ -80,7 +80,7 @@ const StripTab = memo(({ tab: { id, kind, title }, state, alone }: StripTabProps
             look[state],
           )}
         >
-          <TabIcon kind={kind} className={cx(state === 'active' && 'text-frame-primary')} />
+          <TabIcon kind={kind} className={cx(state === 'active' && 'text-link')} />
           {/* The title fades under the button. If there were a gap for it, the tab would grow under the pointer. */}
           <span
             dir="auto"

@@ -127,7 +127,7 @@ export const NavRow = ({ icon, current = false, trailing, className, children, .
     aria-current={current ? 'page' : undefined}
     className={cx(
       'flex h-7 w-full min-w-0 items-center gap-2 rounded-md px-2 text-left transition-colors focus-inset',
-      current ? 'bg-selected [&>.lucide]:text-primary' : 'hover:bg-hover [&>.lucide]:text-muted-foreground',
+      current ? 'bg-selected [&>.lucide]:text-link' : 'hover:bg-hover [&>.lucide]:text-muted-foreground',
       className,
     )}
     {...props}

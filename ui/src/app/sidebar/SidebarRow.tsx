@@ -15,7 +15,7 @@ export const SidebarEntry = ({ icon, current = false, trailing, children, ...pro
   <button
     type="button"
     aria-current={current ? 'page' : undefined}
-    className={cx(sidebarRow, current ? 'bg-selected [&>.lucide]:text-frame-primary' : '[&>.lucide]:text-muted-foreground')}
+    className={cx(sidebarRow, current ? 'bg-selected [&>.lucide]:text-link' : '[&>.lucide]:text-muted-foreground')}
     {...props}
   >
     {icon}
