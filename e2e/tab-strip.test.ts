@@ -62,6 +62,16 @@ test('the focus moves to the tab in sight, and returns to where it was in that t
   await expect.poll(focused).toMatch(/^Workspace board/);
   await page.keyboard.press('Control+w');
   await expect.poll(() => search.evaluate(element => element === document.activeElement)).toBe(true);
+
+  const filter = page.getByRole('toolbar', { name: 'Tasks' }).getByRole('button', { name: 'Priority' });
+  await filter.click();
+  await page.keyboard.press('Escape');
+  const isVisible = () => filter.evaluate(element => element.matches(':focus-visible'));
+  await expect.poll(isVisible).toBe(true);
+  await tab('Home').click();
+  await tab('Tasks').click();
+  await expect.poll(() => hasFocus(filter)).toBe(true);
+  expect(await isVisible()).toBe(false); // nor does its tooltip open
 });
 
 async function split(name: string): Promise<void> {

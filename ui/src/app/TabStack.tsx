@@ -1,7 +1,7 @@
 import { Suspense, useEffect, useLayoutEffect, useRef, type ComponentProps } from 'react';
 import { markUserDone } from '../api/user-busy.js';
 import { cx } from '../kit/cx.js';
-import { afterFocusReturn } from '../kit/focus-return.js';
+import { afterFocusReturn, isTextField } from '../kit/focus-return.js';
 import { giveKeysToList } from '../kit/scroll-keys.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { ViewSkeleton } from '../shared/tabs/ViewSkeleton.js';
@@ -52,8 +52,8 @@ interface LayerProps extends ComponentProps<'div'> {
  */
 function Layer({ pane, shown, className, ...props }: LayerProps) {
   const layer = useRef<HTMLDivElement>(null);
-  /** Where the focus was, and whether it was visible. After a click on a button it is not, and neither is its tooltip. */
-  const last = useRef<[HTMLElement | null, boolean]>(null);
+  /** Where the focus was. */
+  const last = useRef<HTMLElement>(null);
   const wasMounted = useRef(false);
   const isMain = pane === 'main';
   // When a field is hidden, the browser removes the focus without a blur event, so the field would not save its text.
@@ -79,10 +79,13 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
       const isChosen = isPutBeside && !layer.current!.contains(at) && layer.current!.querySelector(BOX) !== null;
       if (!isFree && !isChosen) return;
       const place = last.current;
-      const [back, focusVisible] = place ?? [layer.current!.querySelector<HTMLElement>('[data-first-focus]'), true];
+      const back = place ?? layer.current!.querySelector<HTMLElement>('[data-first-focus]');
       layer.current!.focus({ preventScroll: true });
       last.current = place; // kept for the next try, since an open dialog may take the focus back
-      if (layer.current!.contains(back)) back!.focus({ preventScroll: true, focusVisible }); // does nothing if the element was disabled
+      if (!back || !layer.current!.contains(back)) return;
+      // The browser shows a ring, and so a tooltip, after keys. It takes a click on a tab for one, as that does not move the focus.
+      const isClick = window.event instanceof MouseEvent && window.event.detail > 0 && !isTextField(back);
+      back.focus({ preventScroll: true, ...(isClick && { focusVisible: false }) }); // does nothing if the element was disabled
     }
     if (isMain || isPutBeside) takeFocusFrom(LEFT_PLACES);
     // The menu from which this tab was opened cannot return the focus to a hidden tab.
@@ -107,8 +110,7 @@ function Layer({ pane, shown, className, ...props }: LayerProps) {
           aria-hidden={!shown || undefined} // otherwise a screen reader would list the empty layers
           onKeyDown={giveKeysToList}
           onFocus={() => {
-            const at = document.activeElement as HTMLElement; // a terminal's first field passes the focus on at once
-            last.current = [at, at.matches(':focus-visible')];
+            last.current = document.activeElement as HTMLElement; // a terminal's first field passes the focus on at once
           }}
           className="h-full outline-none"
           {...props}
