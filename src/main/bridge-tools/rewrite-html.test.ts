@@ -27,7 +27,7 @@ test.each([...texts, ['Lists in lists', NESTED] as const])(
 );
 
 test.each([
-  '# A\n\n## *B*\n\na\nb\n\n- **c:** d\n\n- `e*f*` [g](https://h.test/?i&j)',
+  '# A\n\n## *B*\n\na\nb\n\n- **c:** d\n- `e*f*` [g](https://h.test/?i&j)',
   '1. a\n\n```\n# <b>\n\n  *c*\n```\n\n2. **d [e](https://f.test) `g`**',
 ])('%j is read as it was written', text => expect(htmlToMarkdown(markdownToHtml(text))).toBe(text));
 

@@ -27,7 +27,8 @@ const withInlineMarks = (line: string) =>
 /** The text of HTML with the marks that `markdownToHtml` turns back. */
 export function htmlToMarkdown(html: string): string {
   let isCode = false;
-  const marked = html.split(LINE_TAG).map((part, at) => {
+  const tidy = html.replace(/(?<=<\/li>)\s+/gi, ''); // or blank lines would stand between the items
+  const marked = tidy.split(LINE_TAG).map((part, at) => {
     if (at % 2 === 0) return isCode ? part : part.replace(/\S.*\S/s, withInlineMarks);
     const heading = /^<h([1-6])\b/i.exec(part);
     if (heading) return `${part}${'#'.repeat(Number(heading[1]))} `;
