@@ -62,15 +62,19 @@ test('found tasks push no entry away from the pointer, unless it never rests', a
   await answer(1);
   expect(found(), 'nothing was typed').toBe(1);
 
-  rerender({ query: '', others: false });
-  rerender({ query: 'log', others: false });
+  async function typeAnew(query: string, others: boolean) {
+    rerender({ query: '', others });
+    await pass(250);
+    rerender({ query, others });
+    expect(found(), 'the search before has ended').toBe(0);
+  }
+  await typeAnew('log', false);
   await pass(250);
   move();
   await answer(1);
   expect(found(), 'the list was empty').toBe(1);
 
-  rerender({ query: '', others: true });
-  rerender({ query: 'logi', others: true });
+  await typeAnew('logi', true);
   await pass(250);
   move();
   await answer(2);

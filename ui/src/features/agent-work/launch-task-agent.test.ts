@@ -178,6 +178,7 @@ const pressKey = (key: string) => void window.dispatchEvent(new KeyboardEvent('k
 test.each([
   ['has waited for it', () => pressKey('Alt'), true],
   ['has typed meanwhile', () => pressKey('r'), false],
+  ['has typed with an input method', () => pressKey('Process'), false],
   ['is in a menu', () => open('menu'), false],
   ['is in the list of a select field', () => open('listbox'), false],
   ['has gone to another tab', () => useWorkbench.setState({ activeTabId: 'tasks' }), false],

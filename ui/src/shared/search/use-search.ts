@@ -10,6 +10,8 @@ interface Found<Hit> {
   error?: string;
 }
 
+const NOTHING: Found<never> & { search: string } = { search: '', hits: null };
+
 /**
  * Searches once the user stops typing. `search` identifies the request of `find`; nothing is requested while it is empty. Hits
  * stay in sight until the next answer. Where Enter takes the first one, `stillFits` keeps only those that fit the new text.
@@ -22,8 +24,8 @@ export function useSearch<Hit>(
   stillFits: (hit: Hit) => boolean = () => true,
   isAmongOthers = false,
 ) {
-  const [last, setLast] = useState<Found<Hit> & { search: string }>({ search: '', hits: null });
-  if (!search && last.search) setLast({ search: '', hits: null });
+  const [kept, setLast] = useState<Found<Hit> & { search: string }>(NOTHING);
+  const last = search ? kept : NOTHING;
   const searching = last.search !== search;
   const { error } = last;
   const hits = searching && last.hits ? last.hits.filter(stillFits) : last.hits;
@@ -32,7 +34,11 @@ export function useSearch<Hit>(
   const mayPush = useEffectEvent(() => isAmongOthers || Boolean(hits?.length));
   useEffect(() => {
     const isNewest = begin();
-    if (!search) return;
+    if (!search) {
+      // An input method may take back what was typed and insert it again, such as a Korean one at Enter.
+      const end = setTimeout(() => setLast(NOTHING), delayMs);
+      return () => clearTimeout(end);
+    }
     async function show(found: Found<Hit>): Promise<void> {
       // The user may be about to click an entry, but not in an empty list, nor in one that has just opened without any typing.
       if (search !== atFirst && mayPush()) await whenPointerRests();

@@ -6,8 +6,11 @@ export interface Asked {
   isAway: () => boolean;
 }
 
-/** A modifier alone may only switch to another window, and a held Enter is the one with which the user has asked. */
-const isTyping = ({ key, repeat }: KeyboardEvent) => !repeat && (key.length === 1 || key === 'Enter');
+/**
+ * A modifier alone may only switch to another window, and a held Enter is the one with which the user has asked. "Process" is any
+ * key that an input method takes.
+ */
+const isTyping = ({ key, repeat }: KeyboardEvent) => !repeat && (key.length === 1 || ['Enter', 'Process'].includes(key));
 
 /** Call it as soon as the user asks, before any wait. */
 export function userAsks(): Asked {

@@ -75,12 +75,16 @@ test('commands are listed, picked and run without anything being sent', () => {
 test('a mention shows the answer to the latest query, and keeps the text after the caret', async () => {
   type('ab@cd');
   expect(screen.queryByRole('listbox')).toBeNull();
-  for (const [count, query] of ['lo', 'log'].entries()) {
+  const write = (query: string) =>
     fireEvent.change(box(), { target: { value: `see @${query} now`, selectionStart: 5 + query.length } });
+  for (const [count, query] of ['lo', 'log'].entries()) {
+    write(query);
     await waitFor(() => expect(fileSearches).toHaveLength(count + 1), PATIENCE);
   }
   await act(async () => fileSearches[1]!.answer(['login.ts']));
   await act(async () => fileSearches[0]!.answer(['lock.ts']));
+  // At Enter, a Korean input method takes back the last syllable, and inserts it again.
+  for (const query of ['', 'log']) write(query);
   press('Enter');
   expect([box().value, box().selectionStart]).toEqual(['see @login.ts  now', 14]);
 });
