@@ -1,3 +1,5 @@
+import { isTextField } from './focus-return.js';
+
 /** Tab and the arrow keys are left out: they move the focus themselves, and go on doing so while they are held. */
 const typesOrPresses = ({ key }: KeyboardEvent) => key.length === 1 || ['Enter', 'Delete', 'Backspace'].includes(key);
 
@@ -23,15 +25,19 @@ export function keepHeldKeyInPlace(): () => void {
 
 const DOUBLE_PRESS_MS = 500;
 
+/** Enter would send a half-written message. Escape would throw away what was written, or stop the agent in a terminal. */
+const doesHarm = ({ key, target }: KeyboardEvent): boolean =>
+  key === 'Enter' ? target instanceof HTMLTextAreaElement : key === 'Escape' && target instanceof Element && isTextField(target);
+
 /**
- * When Enter is pressed twice, the focus may move in between, for example from a question to the message field below it. The
- * second press would send a half-written message, so it is dropped.
+ * When Enter or Escape is pressed twice, the focus may move in between, for example from a question to the message field below it,
+ * or from the palette to the description behind it. The second press was not meant for that field, so it is dropped.
  */
 export function keepDoublePressInPlace(): () => void {
   let first: KeyboardEvent | null = null;
   function onKeyDown(event: KeyboardEvent): void {
-    const isSecond = first?.key === 'Enter' && event.key === 'Enter' && event.timeStamp - first.timeStamp < DOUBLE_PRESS_MS;
-    if (!isSecond || event.target === first?.target || !(event.target instanceof HTMLTextAreaElement)) {
+    const isSecond = first?.key === event.key && event.timeStamp - first.timeStamp < DOUBLE_PRESS_MS;
+    if (!isSecond || event.target === first?.target || !doesHarm(event)) {
       first = event;
       return;
     }
