@@ -8,7 +8,8 @@ import { until } from '../dev/test-app.js';
 import { app, beforeStart, button, hasFocus, openTabs, page, press, reloadPage, startAnew, startAppAgain } from './signed-in.js';
 import { enter, panes, screenOf, shows, startWithTerminal, type } from './terminal.js';
 
-beforeStart(() => writeFile(join(app.folder, '.profile'), "PS1='ready> '\n"));
+const PROFILE = "PS1='ready> '\n";
+beforeStart(() => writeFile(join(app.folder, '.profile'), PROFILE));
 
 const PROMPT = /ready>$/;
 const inHome = (name: string) => readFile(join(app.folder, name), 'utf8').catch(() => '');
@@ -116,6 +117,20 @@ test('a pasted text does not run, however it is pasted', async () => {
     await shows(/^ready> echo pasted\[201~; touch ran$/m);
     await press('ctrl+c');
   }
+
+  // A shell that has not written anything yet has not said either that it supports pasting.
+  await writeFile(join(app.folder, '.profile'), `until [ -e go ]; do sleep 0.1; done; ${PROFILE}`);
+  await press('ctrl+shift+e');
+  await hasKeyboard(1);
+  await page.evaluate(copied => navigator.clipboard.writeText(copied), `${text}${text}`);
+  await press('ctrl+shift+v');
+  await page.getByText('The terminal is still starting. Paste again in a moment.').waitFor();
+  await haveSelected(text);
+  await panes().nth(1).click({ button: 'middle' });
+  await shows(/^echo pasted/, panes().nth(1)); // the system shows it until the shell reads it
+  await writeFile(join(app.folder, 'go'), '');
+  await shows(/ready> echo pasted\[201~; touch ran$/m, panes().nth(1));
+  await writeFile(join(app.folder, '.profile'), PROFILE);
   expect(await readdir(app.folder)).not.toContain('ran');
 });
 

@@ -1,4 +1,5 @@
-import { useRef, useState, type FocusEvent, type ReactNode } from 'react';
+import { useRef, useState, type ClipboardEvent, type FocusEvent, type ReactNode } from 'react';
+import { pastedBeforeStart } from '../features/terminal/clipboard.js';
 import { writeTerminalSession } from '../stores/terminal-sessions.js';
 
 interface TypeAheadProps {
@@ -25,6 +26,13 @@ export function TypeAhead({ sessionKey, children }: TypeAheadProps) {
     terminal.focus();
   }
 
+  function paste(event: ClipboardEvent<HTMLTextAreaElement>): void {
+    event.preventDefault();
+    const { selectionStart, selectionEnd } = event.currentTarget;
+    const text = pastedBeforeStart(event.clipboardData.getData('text/plain'));
+    event.currentTarget.setRangeText(text, selectionStart, selectionEnd, 'end');
+  }
+
   return (
     <div className="contents" onFocus={handOver}>
       {!isOver && (
@@ -33,6 +41,7 @@ export function TypeAhead({ sessionKey, children }: TypeAheadProps) {
           aria-label="Terminal"
           data-first-focus
           tabIndex={-1}
+          onPaste={paste}
           className="pointer-events-none absolute opacity-0"
         />
       )}
