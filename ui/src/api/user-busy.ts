@@ -1,14 +1,14 @@
 // While the user ticks, moves or edits rows, no row may move, or the next click would hit another one.
 import { useMemo, useState } from 'react';
 import { create } from 'zustand';
+import { isAiming } from '../kit/aim.js';
 
 /** After ticking a row, people look at the next one for about this long before they click it. */
 const LOOK_MS = 2500;
-/** If the pointer has moved this recently, it is on its way to a row. */
-const AIM_MS = 700;
 /** With the pointer or the focus at the next row, the user may take this long to read it. */
 const READ_MS = 8000;
 const CHECK_MS = 100;
+const TICK_BOX = '[role="checkbox"], li:has([role="checkbox"]) button';
 
 const useUser = create(() => ({ isBusy: false, openEditors: 0 }));
 /** Whether the user is changing rows, or about to change the next one. */
@@ -20,7 +20,7 @@ export const isUserBusy = (): boolean => useUser.getState().isBusy;
 export const isTableBusy = (): boolean => isUserBusy() || useUser.getState().openEditors > 0;
 
 let changedAt = -Infinity;
-let movedAt = -Infinity;
+/** The pointer is on a tick box, or on another button of its row, such as "Delete". */
 let isOnTickBox = false;
 let nextCheck: ReturnType<typeof setTimeout> | undefined;
 
@@ -33,9 +33,8 @@ function check(): void {
   // Typing in a row and reading its choices keep the user busy, however long they take. An open cell holds back only its table.
   const isInRow = wasBusy && openEditors === 0 && hasFocus('li input:not([data-date]), [role="option"]');
   if (isInRow) changedAt = performance.now();
-  const isAiming = isOnTickBox || performance.now() - movedAt < AIM_MS;
   // Enter moves the focus to the next cell of the column, which the user may edit next.
-  const mayChangeNext = isAiming || hasFocus('td :focus-visible');
+  const mayChangeNext = isOnTickBox || isAiming() || hasFocus('td :focus-visible');
   const isBusy = performance.now() - changedAt < (mayChangeNext ? READ_MS : LOOK_MS);
   useUser.setState({ isBusy });
   clearTimeout(nextCheck);
@@ -43,8 +42,7 @@ function check(): void {
 }
 
 function noteMove({ target }: PointerEvent): void {
-  movedAt = performance.now();
-  isOnTickBox = target instanceof Element && target.closest('[role="checkbox"]') !== null;
+  isOnTickBox = target instanceof Element && target.closest(TICK_BOX) !== null;
   if (!isUserBusy()) check();
 }
 if (hasPage()) window.addEventListener('pointermove', noteMove, true);
@@ -96,8 +94,7 @@ export async function whenUserIsDone(isBusy = isUserBusy): Promise<void> {
 /** Wait for this before showing what would move something that the user may be about to click. Some pointers never rest. */
 export async function whenPointerRests(): Promise<void> {
   const arrivedAt = performance.now();
-  while (performance.now() - movedAt < AIM_MS && performance.now() - arrivedAt < LOOK_MS)
-    await new Promise(resolve => setTimeout(resolve, CHECK_MS));
+  while (isAiming() && performance.now() - arrivedAt < LOOK_MS) await new Promise(resolve => setTimeout(resolve, CHECK_MS));
 }
 
 /** The value as it was when the user was last not busy. The first value is used at once, as the user may be busy in another list. */

@@ -1,24 +1,30 @@
 import { useEffect, useRef, useState } from 'react';
+import { isAiming, lastMove } from './aim.js';
 
-/** When the pointer has not moved for this long, the user is not aiming at anything. */
-const AIM_MS = 1000;
 /** Some pointers never rest. */
 const MAX_HELD_MS = 10_000;
+const CHECK_MS = 100;
 
 /**
- * The value as it was when the pointer began to move, so that what the user aims at stays in its place. An undefined value is not
- * held back: it means that other rows are being loaded.
+ * The value as it was when the pointer began to move over the list, so that what the user aims at stays in its place. An undefined
+ * value is not held back: it means that other rows are being loaded.
  */
 export function useSteady<T>(latest: T) {
-  const [held, setHeld] = useState<{ value: T; since: number } | null>(null);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
+  const [held, setHeld] = useState<{ value: T } | null>(null);
+  const move = useRef<object>(null);
+  useEffect(() => {
+    if (!held) return;
+    const since = Date.now();
+    const timer = setInterval(() => {
+      const isAimingHere = isAiming() && move.current === lastMove();
+      if (!isAimingHere || Date.now() - since >= MAX_HELD_MS) setHeld(null);
+    }, CHECK_MS);
+    return () => clearInterval(timer);
+  }, [held]);
   if (held && latest === undefined) setHeld(null);
   function onPointerMove(): void {
-    const since = held?.since ?? Date.now();
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => setHeld(null), Math.min(AIM_MS, since + MAX_HELD_MS - Date.now()));
-    if (!held && latest !== undefined) setHeld({ value: latest, since });
+    move.current = lastMove();
+    if (!held && latest !== undefined) setHeld({ value: latest });
   }
   return { value: held ? held.value : latest, onPointerMove };
 }

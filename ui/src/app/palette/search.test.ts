@@ -54,7 +54,8 @@ test('found tasks push no entry away from the pointer, unless it never rests', a
   const { result, rerender } = renderHook(({ query, others }) => useTaskSearch(alpha, query, others), {
     initialProps: { query: 'lo', others: true },
   });
-  const move = () => window.dispatchEvent(new Event('pointermove'));
+  document.body.innerHTML = '<p role="option"></p>';
+  const move = (at: EventTarget = window) => at.dispatchEvent(new Event('pointermove', { bubbles: true }));
   const found = () => result.current.hits.length;
   const answer = (tasks: number) => searches.pop()!.answer(Array.from({ length: tasks }, (_, id) => ({ id, title: 'Login' })));
   await pass(250);
@@ -76,9 +77,9 @@ test('found tasks push no entry away from the pointer, unless it never rests', a
 
   await typeAnew('logi', true);
   await pass(250);
-  move();
+  move(document.querySelector('p')!); // many people rest the pointer on an entry before they click it
   await answer(2);
-  await pass(600);
+  await pass(2400);
   expect(found()).toBe(0);
   await pass(200);
   expect(found()).toBe(2);

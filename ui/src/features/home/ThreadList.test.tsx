@@ -30,6 +30,6 @@ test('threads keep their places under the pointer when a reply ends, and a new o
   expect(titles()).toEqual([expect.stringContaining('Two'), expect.stringContaining('One')]);
   act(() => void start('Three'));
   expect(titles()[0]).toContain('Three');
-  act(() => void vi.advanceTimersByTime(1000));
+  act(() => void vi.advanceTimersByTime(2500));
   expect(titles()).toEqual(['Three', 'One', 'Two'].map(title => expect.stringContaining(title)));
 });

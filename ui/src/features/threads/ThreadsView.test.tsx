@@ -105,7 +105,7 @@ test('while the pointer moves over the sessions, none changes its place when one
   sessions = [...sessions, localSession({ title: 'At work', lastEventAt: Date.now() + 1000 })];
   await pass(19_500);
   fireEvent.pointerMove(screen.getByRole('button', { name: 'Link' }));
-  await pass(900);
+  await pass(2400);
   expect(offered()).toEqual([expect.stringContaining('shop')]);
   await pass(100);
   expect(offered()).toEqual([expect.stringContaining('At work'), expect.stringContaining('shop')]);

@@ -134,7 +134,7 @@ test('the same goes for the rows of the Tasks mode', async () => {
   own.status = 'needs_attention';
   onTestFinished(() => void (own.status = 'working'));
   fireEvent.pointerMove(rows()[0]!);
-  await pass(900);
+  await pass(2400);
   expect(shown()).toEqual(['failed', 'own', 'review']);
   await pass(100);
   expect(shown()).toEqual(['own', 'failed', 'review']);
