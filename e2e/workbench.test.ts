@@ -38,6 +38,21 @@ test('tabs, panes, project and theme are restored after a restart', async () => 
   expect(await openTabs()).toEqual(['Home']);
 });
 
+test('what was typed last is saved, even if the page needs seconds when the app ends', async () => {
+  const page = await app.page('/index.html');
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click();
+  await page.getByRole('row').filter({ hasText: 'Fix login' }).click();
+  await page.getByRole('complementary', { name: 'Details' }).getByRole('button', { name: 'Edit Title' }).click();
+  await page.keyboard.insertText('Mend the login');
+  await page.evaluate(() => {
+    setTimeout(() => {
+      for (const end = performance.now() + 4000; performance.now() < end; );
+    });
+  });
+  await restart();
+  await expect.poll(() => desktop.world.tasks.need(4).title).toBe('Mend the login');
+});
+
 test('projects that could not be loaded at the start are loaded when the list is opened, or the user comes back to the window', async () => {
   const page = await app.page('/index.html');
   await page.getByRole('button', { name: /^Alpha/ }).waitFor(); // or a late answer would store the project again

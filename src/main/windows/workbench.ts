@@ -13,8 +13,10 @@ import { MAIN_WINDOW_DEFAULT, restoredWindowState, trackWindowState } from './wi
 
 const UI_LOAD_RETRY_BUTTON = 0;
 const UI_LOAD_QUIT_BUTTON = 1;
-/** The longest wait for a page that may hang, before it is closed. */
-const LAST_CHANGES_MS = 2000;
+/** The longest wait for a page that may hang, when the app ends. On a busy computer, a page that works needs seconds. */
+const LAST_CHANGES_MS = 8000;
+/** The same before a new sign-in, which begins only when the old window has gone. */
+const SIGN_IN_WAITS_MS = 2000;
 
 export const WORKBENCH_PAGE = '/index.html';
 
@@ -45,7 +47,7 @@ export function createWorkbench(options: {
   const push: Push = async (channel, payload) => workbench.get()?.push(channel, payload);
 
   /** Lets the page save what is in its fields. */
-  const takeLastChanges = () => within(LAST_CHANGES_MS, push('storage:quitting', undefined), undefined);
+  const takeLastChanges = (limit = LAST_CHANGES_MS) => within(limit, push('storage:quitting', undefined), undefined);
 
   async function mayReload(message?: string): Promise<boolean> {
     const window = workbench.get();
@@ -122,7 +124,7 @@ export function createWorkbench(options: {
     takeLastChanges,
     async closeWorkbench() {
       options.stopWork();
-      await takeLastChanges();
+      await takeLastChanges(SIGN_IN_WAITS_MS);
       return workbench.destroy();
     },
     mayReload,
