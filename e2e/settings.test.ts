@@ -76,8 +76,10 @@ test('a damaged file is kept under another name, and the app starts with default
     await mkdir(app.dataDir);
     await writeFile(join(app.dataDir, 'settings.json'), half);
     await app.restart();
-    await (await app.page('/signin.html')).getByText('cloud.quorvel.example').waitFor();
+    const page = await app.page('/signin.html');
+    await page.getByText('cloud.quorvel.example').waitFor();
     const beside = (await readdir(app.dataDir)).find(name => name.startsWith('settings.json.unreadable'));
+    await page.getByText(`The old settings are in ${join(app.dataDir, beside!)}`).waitFor();
     expect(await readFile(join(app.dataDir, beside!), 'utf8')).toBe(half);
   } finally {
     await app.stop();

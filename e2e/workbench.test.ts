@@ -46,7 +46,7 @@ test('what was typed last is saved, even if the page needs seconds when the app 
   await page.keyboard.insertText('Mend the login');
   await page.evaluate(() => {
     setTimeout(() => {
-      for (const end = performance.now() + 4000; performance.now() < end; );
+      for (const end = performance.now() + 4000; performance.now() < end;);
     });
   });
   await restart();

@@ -9,9 +9,12 @@ export interface Settings {
   get(key: string): unknown;
   /** Replaces whole values. Undefined removes a value. The next `get` returns the new one. */
   set(patch: Record<string, unknown>): void;
+  /** Tells the user that the settings could not be read. Null if they were, or if there were none. */
+  readonly loss: string | null;
 }
 
-function read(file: string): Record<string, unknown> {
+/** Returns a sentence for the user if there are settings that cannot be read. */
+function read(file: string): Record<string, unknown> | string {
   let reason: unknown = 'it holds no JSON object';
   try {
     const value: unknown = JSON.parse(readFileSync(file, 'utf8'));
@@ -20,19 +23,23 @@ function read(file: string): Record<string, unknown> {
     if ((e as NodeJS.ErrnoException).code === 'ENOENT') return {};
     reason = e;
   }
-  // The file is incomplete or was edited badly. It is renamed, not deleted, since the user may want it back.
-  console.warn('[settings] the settings cannot be read, so the app starts anew', reason);
+  let loss = 'Your settings could not be read, so code folders, automations and logins are no longer set up.';
   try {
-    console.warn(`[settings] the old file is now ${putAside(file)}`);
+    // The file is incomplete or was edited badly. It is renamed, not deleted, since the user may want it back.
+    loss += ` The old settings are in ${putAside(file)}`;
   } catch (e) {
     console.warn('[settings] could not keep the old settings', e);
   }
-  return {};
+  console.warn(`[settings] ${loss}`, reason);
+  return loss;
 }
 
 export function openSettings(file: string, saver = createFileSaver()): Settings {
-  const values = read(file);
+  const found = read(file);
+  const loss = typeof found === 'string' ? found : null;
+  const values = typeof found === 'string' ? {} : found;
   return {
+    loss,
     get: key => (Object.hasOwn(values, key) ? values[key] : undefined),
     set(patch) {
       for (const [key, value] of Object.entries(patch)) {

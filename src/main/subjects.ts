@@ -406,7 +406,8 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   scheduler.startAutomations();
   app.onWillQuit(scheduler.stopAutomations);
 
-  const openFirstWindow = () => (isSignedIn(settings) ? session.showMain() : session.showSignIn());
+  const openFirstWindow = () =>
+    isSignedIn(settings) ? session.showMain() : session.showSignIn(settings.loss ? { error: settings.loss } : {});
 
   /** Starts everything that can wait until the first window is open. */
   async function carryOn(): Promise<void> {

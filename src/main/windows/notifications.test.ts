@@ -20,7 +20,7 @@ const asWindow = (w: NonNullable<typeof window>) =>
 
 const create = () =>
   createNotifications({
-    settings: { get: key => settings[key], set: patch => void Object.assign(settings, patch) },
+    settings: { get: key => settings[key], loss: null, set: patch => void Object.assign(settings, patch) },
     notify: notice => void notices.push(notice),
     getWindow: () => window && asWindow(window),
     listSessions: () => ({ sessions }),
