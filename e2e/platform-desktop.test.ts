@@ -129,6 +129,39 @@ test('a notification shows its text as it is, whether or not its service reads m
   expect(hints).toEqual([]);
 });
 
+test('the app can be quit while the keyring asks for its password', async () => {
+  const address = await startBus();
+  const bus = dbus.createClient({ busAddress: address });
+  stops.push(() => bus.connection.end());
+  let asked = false;
+  const ask = () => new Promise(() => (asked = true)); // never answered
+  bus.setMethodCallHandler('/org/gnome/keyring/Prompter', 'org.gnome.keyring.internal.Prompter', 'BeginPrompting', [ask, '']);
+  await bus.requestName('org.gnome.keyring.SystemPrompter', 0);
+  app = await TestPlatform.prepare({ env: { DBUS_SESSION_BUS_ADDRESS: address } });
+  const keyring = spawn('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
+    env: { ...app.env, XDG_RUNTIME_DIR: app.folder },
+  });
+  stops.push(() => keyring.kill());
+  keyring.stdin.end('password');
+  const name = 'org.freedesktop.secrets';
+  await until('the keyring', () => bus.nameHasOwner(name));
+  const [path, body] = ['/org/freedesktop/secrets', [['/org/freedesktop/secrets/aliases/default']]];
+  await bus.invoke({
+    destination: name,
+    path,
+    interface: 'org.freedesktop.Secret.Service',
+    member: 'Lock',
+    signature: 'ao',
+    body,
+  });
+
+  await app.restart();
+  await app.run(p => void p.secrets.encrypt('text'));
+  await until('the question', () => asked);
+  await app.run(p => void p.app.quit());
+  expect(await app.ended(15_000)).toBe(0); // the keyring's library gives up only after 30 seconds
+});
+
 test("the desktop's own message box: Enter presses the default button, Escape the one to cancel", async () => {
   app = await TestPlatform.start({ fakes: [] });
   const wm = spawn('openbox', [], { env: app.env, stdio: 'ignore' });

@@ -1,5 +1,6 @@
 // Encrypts short texts, with a key that is stored only in the desktop's keyring.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { run } from '../../system/run.js';
 import { within } from '../../system/signal.js';
 import type { Secrets } from '../platform.js';
 
@@ -10,15 +11,30 @@ const TAG_BYTES = 16;
 /** Leaves time for the user to unlock the keyring. */
 const KEYRING_MS = 20_000;
 
-async function keyFromKeyring(service: string): Promise<Buffer> {
-  const { AsyncEntry } = await import('@napi-rs/keyring');
+/**
+ * Prints the key, in base64. Runs in a process of its own, and is sent as text: while the keyring asks for its password, the
+ * library keeps its process from ending.
+ */
+async function printKey(library: string, service: string, size: number): Promise<void> {
+  const { AsyncEntry } = (await import(library)) as typeof import('@napi-rs/keyring');
   // By default, Linux would fall back on the kernel's keyring, which loses everything at a restart.
   const entry = new AsyncEntry(service, 'data key', { linux: { store: 'secret-service' } });
-  const stored = Buffer.from((await entry.getPassword()) ?? '', 'base64');
-  if (stored.length === KEY_BYTES) return stored;
-  const made = randomBytes(KEY_BYTES);
-  await entry.setPassword(made.toString('base64'));
-  return made;
+  let key = (await entry.getPassword()) ?? '';
+  if (Buffer.from(key, 'base64').length !== size) {
+    key = Buffer.from(crypto.getRandomValues(new Uint8Array(size))).toString('base64');
+    await entry.setPassword(key);
+  }
+  process.stdout.write(key);
+}
+
+async function keyFromKeyring(service: string): Promise<Buffer> {
+  const values = JSON.stringify([import.meta.resolve('@napi-rs/keyring'), service, KEY_BYTES]);
+  const script = `await (${printKey.toString()})(...${values})`;
+  // A module that the user's NODE_OPTIONS preload may print something, too.
+  const options = { env: { NODE_OPTIONS: undefined } };
+  const { ok, out, err } = await run(process.execPath, ['--input-type=module', '--eval', script], options);
+  if (!ok) throw new Error(err);
+  return Buffer.from(out, 'base64');
 }
 
 export function createSecrets(service: string): Secrets {
