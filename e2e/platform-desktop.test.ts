@@ -144,7 +144,7 @@ test('the app can be quit while the keyring asks for its password', async () => 
   stops.push(() => keyring.kill());
   keyring.stdin.end('password');
   const name = 'org.freedesktop.secrets';
-  await until('the keyring', () => bus.nameHasOwner(name));
+  await until('the keyring', async () => bus.nameHasOwner(name));
   const [path, body] = ['/org/freedesktop/secrets', [['/org/freedesktop/secrets/aliases/default']]];
   await bus.invoke({
     destination: name,

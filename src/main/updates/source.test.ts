@@ -22,16 +22,19 @@ const release = {
 
 let server: Server;
 let sent: string;
+let namesSize: boolean;
 let folder: string;
 let appImage: string;
 let source: UpdateSource;
 
 beforeEach(async () => {
-  sent = NEW;
+  [sent, namesSize] = [NEW, true];
   server = createServer((request, response) => {
     if (request.url === '/a/feed.json') response.end(feedText(release, privateKey));
-    else if (request.url === '/a/builds/new') response.end(sent);
-    else response.writeHead(404).end();
+    else if (request.url === '/a/builds/new') {
+      if (!namesSize) response.flushHeaders();
+      response.end(sent);
+    } else response.writeHead(404).end();
   });
   await new Promise<void>(r => server.listen(0, '127.0.0.1', r));
   folder = newFolder();
@@ -57,7 +60,14 @@ test('the new build replaces the old one, with the same rights, and leaves no ot
   expect(readdirSync(folder).sort()).toEqual([FEED_CONFIG_FILE, 'quorvel.run']);
 });
 
+test('a build that was not uploaded whole is not downloaded', async () => {
+  sent = 'the new';
+  await expect(source.download(release, () => {})).rejects.toThrow('wrong size');
+  expect(readdirSync(join(folder, 'update'))).toEqual([]);
+});
+
 test('a build that differs from the feed is never installed', async () => {
+  namesSize = false;
   for (const wrong of ['', 'the new built', `${NEW} and more`]) {
     sent = wrong;
     await expect(

@@ -82,7 +82,13 @@ export function findUpdateSource(options: {
       });
       await rm(folder, { recursive: true, force: true });
       await mkdir(folder, { recursive: true, mode: 0o700 });
-      const { body } = await ask(new URL(release.file, feed).href);
+      const { body, headers } = await ask(new URL(release.file, feed).href);
+      const length = headers.get('content-length');
+      const isWhole = length === null || headers.has('content-encoding') || Number(length) === release.size;
+      if (!isWhole) {
+        await body?.cancel(); // or every copy of the app would download it again each hour
+        throw new Error('The update on the server has the wrong size and was not downloaded.');
+      }
       let received = 0;
       async function* counted(parts: AsyncIterable<Uint8Array>) {
         for await (const part of parts) {
