@@ -135,7 +135,7 @@ test('where there is no terminal, a box quotes the browser that refuses to start
   expect((await whole.asked('zenity')).replaceAll('\n', ' ')).toContain('It said: "No usable sandbox!"'); // the box wraps its lines
 });
 
-test('a browser from a snap moves the profile to where it may write, and keeps it there', async () => {
+test('a browser from a snap moves the profile to where it may write, and keeps it there and in a new home folder', async () => {
   const env: Record<string, string> = {};
   app = await TestPlatform.start({ env });
   const openPage = async () => {
@@ -153,14 +153,21 @@ esac
   const link = join(app.folder, 'bin/chromium');
   await writeFile(join(app.folder, 'bin/snap'), snap, { mode: 0o755 });
   await symlink('snap', link);
-  for (const browser of [link, findBrowser()]) {
+  const profile = join(app.dataDir, 'browser');
+  for (const browser of [link, findBrowser(), link]) {
     app.process.kill();
     await app.ended();
+    if (env['QV_BROWSER'] === findBrowser()) {
+      await rm(portFile(app.dataDir));
+      const place = await readlink(profile);
+      await rm(profile);
+      await symlink(place.replace(app.folder, '/home/before'), profile);
+    }
     env['QV_BROWSER'] = browser;
     await app.restart();
     const page = await openPage();
     expect(await page.evaluate(() => localStorage.getItem('draft'))).toBe('kept');
-    expect(await realpath(join(app.dataDir, 'browser'))).toContain(join(app.folder, 'snap/chromium/common/'));
+    expect(await realpath(profile)).toContain(join(app.folder, 'snap/chromium/common/'));
   }
 });
 

@@ -36,7 +36,16 @@ async function moveFolder(from: string, to: string): Promise<void> {
 async function findPlace(dataDir: string, program: string): Promise<string> {
   const usual = join(dataDir, 'browser');
   const placed = await readlink(usual).catch(() => null);
-  if (placed) return resolve(dataDir, placed);
+  if (placed) {
+    const place = resolve(dataDir, placed);
+    const inOwnHome = place.replace(/^.*(?=\/snap\/[^/]+\/common\/quorvel\/\w+$)/, homedir());
+    if (inOwnHome === place || (existsSync(place) && !existsSync(inOwnHome))) return place;
+    // The home folder has moved, and the link still names the old one.
+    await mkdir(dirname(inOwnHome), { recursive: true, mode: 0o700 });
+    await rm(usual);
+    await symlink(inOwnHome, usual);
+    return inOwnHome;
+  }
   const snap = snapOf(program);
   if (!snap) return usual;
   const name = createHash('sha256').update(dataDir).digest('hex').slice(0, 16);
