@@ -42,6 +42,7 @@ test('failed flushes wait ever longer, up to five minutes', async () => {
   const { home, claude } = toolHome();
   const tries: number[] = [];
   let seconds = 0;
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { collector } = await signedInCollector(server.url, home, {
     intervals: undefined,
     async apiRequest() {
@@ -56,6 +57,7 @@ test('failed flushes wait ever longer, up to five minutes', async () => {
   while (collector.listSessions().sessions.length === 0) await nextTurn(); // the first scan begins at once
   while (++seconds <= 910) await vi.advanceTimersByTimeAsync(1000);
   expect(tries).toEqual([10, 30, 70, 150, 310, 610, 910]);
+  expect(warn).toHaveBeenLastCalledWith('[agent-collector] the server gives no device token', 'No.');
 });
 
 test('a session is known by the account that it ran under, and by the task for which it was started', async () => {

@@ -71,6 +71,7 @@ export function createDeviceToken({
     // An expired sign-in is ignored here: only requests that the user has caused should report it.
     const answer = await apiRequest(serverOrigin, { method: 'POST', path: DEVICE_TOKENS_PATH, body }, () => {});
     if (answer.status === 0) throw new Error(answer.error);
+    if (!answer.ok) warn('the server gives no device token', answer.error);
     const { success, data } = recordOf(answer.data);
     return (answer.ok && success === true && textOf(recordOf(data)['token'])) || null;
   }

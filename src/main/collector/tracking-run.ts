@@ -58,7 +58,9 @@ export function startTrackingRun({
     const { ok, status } = await deviceRequest(serverOrigin, bearer, '/sessions/batch', batch);
     if (status === 401) token.discard();
     if (ok) return 'accepted';
-    return INVALID_STATUSES.includes(status) ? 'invalid' : 'failed';
+    if (INVALID_STATUSES.includes(status)) return 'invalid';
+    warn('the server refuses all sessions', `The answer has the status ${status}.`);
+    return 'failed';
   }
 
   async function runScan(): Promise<void> {

@@ -1,6 +1,6 @@
 import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openSessions } from '../../../dev/sessions.js';
 import { newFolder } from '../../../dev/test-folder.js';
 import type { Session } from '../../platform/platform.js';
@@ -173,6 +173,8 @@ test('a code is redeemed by a redirect that leads into the server', async () => 
   expect((await sessions.get(SESSION_PARTITION).cookies(origin)).map(c => c.name)).toEqual(['s']);
   answer = to('/login');
   expect(await bridge.exchangeCode(grant)).toBe(false);
-  answer = (_, r) => r.end();
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  answer = (_, r) => r.writeHead(403).end('Blocked by the filter of your company.');
   expect(await bridge.exchangeCode(grant)).toBe(false);
+  expect(warn).toHaveBeenCalledWith('[auth] code exchange failed', 'The answer has the status 403.');
 });

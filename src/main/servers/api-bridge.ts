@@ -202,12 +202,13 @@ export function createApiBridge(sessions: Pick<Sessions, 'get'>, timeout = REQUE
   /** Returns true if the server has accepted the code and set the session. The verifier is never part of an address. */
   async function exchangeCode({ code, verifier, serverOrigin }: Omit<SignInGrant, 'ok'>): Promise<boolean> {
     try {
-      const { location } = await rawRequest(new URL(AUTH_EXCHANGE_PATH, serverOrigin).href, SESSION_PARTITION, {
+      const { status, location } = await rawRequest(new URL(AUTH_EXCHANGE_PATH, serverOrigin).href, SESSION_PARTITION, {
         method: 'POST',
         headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
         body: new URLSearchParams({ code, code_verifier: verifier }).toString(),
       });
-      return location !== null && !hasLoginPath(location, serverOrigin);
+      if (location !== null && !hasLoginPath(location, serverOrigin)) return true;
+      throw new Error(`The answer has the status ${status}.`);
     } catch (e) {
       console.warn('[auth] code exchange failed', reasonOf(e));
       return false;

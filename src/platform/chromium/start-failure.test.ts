@@ -17,6 +17,13 @@ test.each([
   ],
   ['a sandbox', '[1:1:0101/1.1:FATAL:a.cc:1] No usable sandbox!\n#0 0x55 base::debug', /It said: "No usable sandbox!"$/],
   [
+    'a wrong display',
+    `[1:1:0101/1.1:ERROR:ui/ozone/platform/x11/ozone_platform_x11.cc:257] Missing X server or $DISPLAY
+[1:1:0101/1.1:ERROR:ui/aura/env.cc:253] The platform failed to initialize.  Exiting.
+[1:2:0101/1.1:ERROR:dbus/bus.cc:405] Failed to connect to the bus: Could not parse server address\n`,
+    /It said: "Missing X server or \$DISPLAY"$/,
+  ],
+  [
     'a policy',
     'DevTools remote debugging is disallowed by the system admin.\n',
     /Its policy RemoteDebuggingAllowed forbids it\./,

@@ -30,10 +30,12 @@ const FORBIDDEN: [words: string, meaning: string][] = [
 
 const { ENOSPC, EDQUOT } = constants.errno;
 
+/** When the browser has ended, its helper processes complain too. It complains of missing buses, and repeats that it has failed. */
+const NEVER_THE_REASON = /:(content\/zygote|dbus|ui\/aura)\//;
+
 /** Returns the line in which the browser says why it ends, without the prefix of process, time and source file. */
 function lastError(said: string): string {
-  // When the browser has ended, its helper processes complain too.
-  const lines = said.split('\n').filter(line => line.trim() && !line.includes(':content/zygote/'));
+  const lines = said.split('\n').filter(line => line.trim() && !NEVER_THE_REASON.test(line));
   const line = lines.findLast(one => one.includes(':FATAL:')) ?? lines.findLast(one => one.includes(':ERROR:')) ?? lines.at(-1);
   return (line ?? '').replace(/^\[.*?\] /, '').trim();
 }
