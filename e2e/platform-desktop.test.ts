@@ -1,7 +1,7 @@
 // What the app needs from the desktop around it, with the desktop's real programs.
 import { spawn } from 'node:child_process';
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import dbus from 'dbus-native';
 import type { Page } from 'playwright-core';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
@@ -9,6 +9,7 @@ import { run } from '../src/system/run.js';
 import { clickAway, TestApp, titleOf, until } from '../dev/test-app.js';
 import { TestPlatform } from '../dev/test-platform.js';
 
+const ICON = resolve('dev/platform-ui/icon.png');
 let app: TestPlatform;
 const stops: (() => void)[] = [];
 afterEach(async () => {
@@ -30,8 +31,7 @@ test('a link of our scheme starts the registered program, even where only xdg-op
   const odd = join(folder, 'program');
   for (const path of [plain, odd]) await program(path, `printf '%s|' "$@" >> '${log}'`);
 
-  const register = (command: string[]) =>
-    app.run((p, _, c) => p.system.registerScheme('quorvel', c, '/icons/quorvel.png'), command);
+  const register = (command: string[]) => app.run((p, _, c, icon) => p.system.registerScheme('quorvel', c, icon), command, ICON);
   const opened = async (opener: string, ...args: string[]) => {
     await writeFile(log, '');
     await run(opener, args, { env: app.env });
@@ -295,11 +295,12 @@ test('desktop entries, theme, focus, clipboard and minimum size of windows', asy
   const page = await app.page('/index.html');
   const found = () => app.xdotool('search', '--onlyvisible', '--name', 'Platform').catch(() => '');
   const [id] = (await until('the window', found)).split('\n');
-  await app.run(p => p.system.registerScheme('quorvel', ['/bin/true'], '/icons/quorvel.png'));
+  await app.answer('xdg-mime', '');
+  await app.run((p, _, icon) => p.system.registerScheme('quorvel', ['/bin/true'], icon), ICON);
   const { out } = await run('xprop', ['-id', id!, 'WM_CLASS'], { env: app.env });
   const [, appId, name] = /"crx_(\w+)", "(\w+)"/.exec(out)!;
   const entry = (name: string) => readFile(join(app.folder, 'share/applications', `${name}.desktop`), 'utf8');
-  expect(await entry('quorvel')).toContain(`\nCategories=Office;\nStartupWMClass=${name}\n`);
+  expect(await entry('quorvel')).toContain(`\nStartupWMClass=${name}\n`);
   expect(await entry(`chrome-${appId}-Default`)).toContain('\nIcon=/icons/quorvel.png\n');
 
   await app.run(p => p.system.setTheme('dark'));

@@ -47,7 +47,6 @@ import { openPageValues } from './storage/page-values.js';
 import { createStorage } from './storage/storage.js';
 import { terminalHandlers } from './terminals/handlers.js';
 import { createTerminals } from './terminals/terminals.js';
-import { integrateAppImage } from './updates/appimage.js';
 import { updateHandlers } from './updates/handlers.js';
 import { findUpdateSource } from './updates/source.js';
 import { createUpdater } from './updates/updater.js';
@@ -89,7 +88,6 @@ interface Launch {
 /** Runs while the browser creates the first window. */
 export function createSubjects({ platform, memory, argv, root, version, appImage, command, icon }: Launch) {
   const { app, channels, sessions, system } = platform;
-  const dataHome = process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
   const defaultServer = normalizeServerUrl(process.env['QV_DEFAULT_SERVER_URL'] || DEFAULT_SERVER_URL);
   const liveServer = normalizeServerUrl(process.env['QV_LIVE_SERVER_URL'] || LIVE_SERVER_URL);
 
@@ -124,8 +122,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   const data = createDataSource({ apiRequest, sessions, settings, liveServer, owner });
   /** Links open the app that has called this last. */
   function takeLinks(): void {
-    if (command && appImage) void integrateAppImage({ appImage, icon, dataHome });
-    else if (command) void system.registerScheme(PROTOCOL, command, icon);
+    if (command) void system.registerScheme(PROTOCOL, command, icon);
   }
   const auth = createAuth(url => {
     takeLinks(); // another app, with its own data folder, may have been started since

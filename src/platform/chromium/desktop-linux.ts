@@ -1,6 +1,6 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { openLinksWith, quoteExecArg } from '../../system/link-handler.js';
 import { launch, run } from '../../system/run.js';
 import { writeWhole } from '../../system/write-file.js';
@@ -70,12 +70,27 @@ export const WM_CLASS = 'quorvel';
 /** Where the user's programs keep their data. */
 export const dataHome = () => process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share');
 
+/** A normal start writes nothing. */
+async function writeIfChanged(file: string, content: Buffer): Promise<void> {
+  const present = await readFile(file).catch(() => null);
+  if (present?.equals(content)) return;
+  await mkdir(dirname(file), { recursive: true });
+  writeWhole(file, content, 0o644);
+}
+
 async function writeEntry(name: string, { command, icon }: Launcher, argument: string, more: string[]): Promise<void> {
-  const folder = join(dataHome(), 'applications');
-  await mkdir(folder, { recursive: true });
-  const exec = `Exec=${command.map(quoteExecArg).join(' ')}${argument}`;
-  const lines = ['[Desktop Entry]', 'Type=Application', 'Name=Quorvel', exec, `Icon=${icon}`, ...more, ''];
-  writeWhole(join(folder, `${name}.desktop`), lines.join('\n'), 0o644);
+  const lines = [
+    '[Desktop Entry]',
+    'Type=Application',
+    'Name=Quorvel',
+    'Comment=Quorvel project management',
+    `Exec=${command.map(quoteExecArg).join(' ')}${argument}`,
+    `Icon=${icon}`,
+    'Terminal=false',
+    ...more,
+    '',
+  ];
+  await writeIfChanged(join(dataHome(), `applications/${name}.desktop`), Buffer.from(lines.join('\n')));
 }
 
 /** Returns "de_DE" for "de_DE.UTF-8". A system without a language writes dates as Americans do. */
@@ -120,13 +135,20 @@ export const linux: Desktop = {
     return answer && (answer.pressedOk ? answer.out.split('\n') : []);
   },
 
+  /** Never fails. Without this, the app runs, but links do not open it. */
   async registerScheme(scheme, command, icon) {
-    await writeEntry('quorvel', { command, icon }, ' %u', [
-      'Categories=Office;',
-      `StartupWMClass=${WM_CLASS}`,
-      `MimeType=x-scheme-handler/${scheme};`,
-    ]);
-    await openLinksWith('quorvel.desktop', scheme);
+    try {
+      const copy = join(dataHome(), 'icons/quorvel.png'); // the next version of a packaged build deletes the icon of this one
+      await writeIfChanged(copy, await readFile(icon));
+      await writeEntry('quorvel', { command, icon: copy }, ' %U', [
+        'Categories=Office;',
+        `MimeType=x-scheme-handler/${scheme};`,
+        `StartupWMClass=${WM_CLASS}`,
+      ]);
+      await openLinksWith('quorvel.desktop', scheme);
+    } catch (e) {
+      console.warn('[linux] could not register the AppImage desktop entry', (e as Error).message);
+    }
   },
 
   /** Wayland ignores the window class and uses the entry that the browser writes for each app. Ours takes its place. */
