@@ -121,6 +121,8 @@ test('a log of thousands of lines is pasted into a description at once, formatte
   };
   await paste({ 'text/plain': '  GET /\t200\n'.repeat(3100) });
   await expect.poll(() => area.evaluate(text => text.textContent.split('  GET /\t200\n').length)).toBe(3101);
+  await page.keyboard.type('From staging');
+  await expect.poll(() => area.locator('p').last().textContent()).toBe('From staging'); // and not in the log's block of code
   await paste({ 'text/html': '<p>GET / <b>200</b></p>'.repeat(3100) });
   await expect.poll(() => area.getByText('200').count()).toBe(3100);
   await press('ctrl+Return');

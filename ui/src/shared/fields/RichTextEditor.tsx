@@ -66,10 +66,15 @@ function respelled(html: string): string {
   return savedHtml(box.innerHTML);
 }
 
-const isInCode = () => Boolean(getSelection()?.anchorNode?.parentElement?.closest('pre'));
+function isInCode(): boolean {
+  const place = getSelection()?.getRangeAt(0).commonAncestorContainer;
+  return Boolean((place instanceof Element ? place : place?.parentElement)?.closest('pre'));
+}
 
 /** The browser moves each line out of the paragraph at the cursor, which would take minutes with those of a log. */
 function asOneBlock(html: string): string {
+  // Without a line before and after a block of code, all that is written there or in its place would be code.
+  if (/^<pre>[^]*<\/pre>$/.test(html)) return `<div><p><br></p>${html}<p><br></p></div>`;
   if (/<(?:blockquote|div|h\d|hr|ol|p|pre|table|ul)\b/.test(html)) return `<div>${html}</div>`;
   return html.includes('<br>') ? `<p>${html}</p>` : html;
 }
