@@ -9,21 +9,29 @@ const PACE_MS = 1000;
 const READ_MS = 3500;
 const NAMES = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'];
 
+/** If the computer is blocked for two seconds, the app takes the user for done. A failure then proves nothing. */
+let wasBlocked = false;
+const UNLESS_BLOCKED = { retry: { count: 3, condition: () => wasBlocked } };
+
 /** Clicks where the target was when the user began to aim. */
 async function clickAsAimed(target: Locator, pace = PACE_MS): Promise<void> {
+  const begun = performance.now();
   const { x, y, width, height } = (await target.boundingBox())!;
   await page.waitForTimeout(pace);
   await page.mouse.click(x + width / 2, y + height / 2);
+  wasBlocked ||= performance.now() - begun > pace + 1000;
 }
 
 /** The same with the pointer on its way all the time, as a hand moves it. */
 async function moveAndClick(target: Locator): Promise<void> {
+  const begun = performance.now();
   const { x, y, width, height } = (await target.boundingBox())!;
   for (let away = 20; away > 0; away--) {
     await page.mouse.move(x + width / 2 + away, y + height / 2);
     await page.waitForTimeout(PACE_MS / 20);
   }
   await page.mouse.click(x + width / 2, y + height / 2);
+  wasBlocked ||= performance.now() - begun > PACE_MS + 1000;
 }
 
 const checkbox = (name: string) => page.locator('li, [data-row]').filter({ hasText: name }).getByRole('checkbox');
@@ -31,7 +39,10 @@ const tick = (name: string, pace?: number) => clickAsAimed(checkbox(name), pace)
 
 const rowOf = (key: number) => page.getByRole('row').filter({ has: page.getByRole('button', { name: `#${key}`, exact: true }) });
 
-beforeEach(() => desktop.delay({ path: '/**' }, 100));
+beforeEach(() => {
+  wasBlocked = false;
+  desktop.delay({ path: '/**' }, 100);
+});
 
 async function openTodos() {
   for (const [position, label] of NAMES.entries())
@@ -84,12 +95,11 @@ const doneTodos = () => [...desktop.world.todos].flatMap(({ label, is_completed 
 const closed = () => [...desktop.world.tasks].flatMap(({ id, custom_status_id }) => (custom_status_id === 3 ? [id] : []));
 const doneActions = () => [...desktop.world.wiki.actions].flatMap(({ text, is_done }) => (is_done ? [text] : []));
 
-// If the computer is blocked for two seconds, the app takes the user for done, and the run proves nothing.
 test.each([
   ['to-dos', openTodos, doneTodos],
   ["the wiki's home", () => openWiki({ id: 'tab', kind: 'wiki', title: 'Wiki', params: {} }), doneActions],
   ['a wiki page', openPage, doneActions],
-])('%s: each click hits its target, and can be undone', { retry: 2 }, async (_, open, done) => {
+])('%s: each click hits its target, and can be undone', UNLESS_BLOCKED, async (_, open, done) => {
   await open();
   await checkbox('Six').waitFor();
   for (const name of ['One', 'Two', 'Three']) await tick(name);
@@ -103,7 +113,7 @@ test.each([
   ['a wiki page', openPage, 'Remove action item', () => [...desktop.world.wiki.actions].map(({ text }) => text)],
   ["a task's wiki pages", openLinkedPages, 'Unlink page', linkedPages],
   ["a task's checklist", openChecklist, /^Delete/, () => [...desktop.world.checklistItems].slice(3).map(({ label }) => label)],
-])('%s: each click removes its target', { retry: 2 }, async (_, open, name, left) => {
+])('%s: each click removes its target', UNLESS_BLOCKED, async (_, open, name, left) => {
   await open();
   const item = (text: string) => page.getByRole('listitem').filter({ hasText: text });
   await item('Six').scrollIntoViewIfNeeded();
@@ -112,7 +122,7 @@ test.each([
   await item('Three').waitFor({ state: 'detached' });
 });
 
-test('the spreadsheet: tasks that are closed one after the other stay until the user is done', { retry: 2 }, async () => {
+test('the spreadsheet: tasks that are closed one after the other stay until the user is done', UNLESS_BLOCKED, async () => {
   await startAnew({ 'qv.taskList.view': 'spreadsheet' });
   await button('Tasks').click();
   await button('Hide closed').click();
@@ -125,7 +135,7 @@ test('the spreadsheet: tasks that are closed one after the other stay until the 
   await rowOf(4).waitFor({ state: 'detached' });
 });
 
-test('the list: while tasks are ticked for a common change, none moves when an agent changes it', { retry: 2 }, async () => {
+test('the list: while tasks are ticked for a common change, none moves when an agent changes it', UNLESS_BLOCKED, async () => {
   const box = (title: string) => page.getByRole('checkbox', { name: `Select ${title}`, exact: true });
   await startAnew();
   await button('Tasks').click();
@@ -138,7 +148,7 @@ test('the list: while tasks are ticked for a common change, none moves when an a
   expect(labels).toEqual(['Select Customer accounts', 'Select Fix login']);
 });
 
-test('the list: tasks that are closed in the pane beside it stay until the user is done', { retry: 2 }, async () => {
+test('the list: tasks that are closed in the pane beside it stay until the user is done', UNLESS_BLOCKED, async () => {
   const listed = (title: string) => page.getByRole('row').filter({ hasText: title });
   const pane = page.getByRole('complementary', { name: 'Details' });
   await startAnew();
@@ -155,7 +165,7 @@ test('the list: tasks that are closed in the pane beside it stay until the user 
   await listed('Fix login').waitFor({ state: 'detached' });
 });
 
-test('My Work: a click shows its task while the projects are still answering', { retry: 2 }, async () => {
+test('My Work: a click shows its task while the projects are still answering', UNLESS_BLOCKED, async () => {
   const task = page.getByRole('row').filter({ hasText: 'Fix login' });
   await startAnew();
   await button('My Work').click();
@@ -168,7 +178,7 @@ test('My Work: a click shows its task while the projects are still answering', {
   await page.getByRole('row').filter({ hasText: 'Customer accounts' }).waitFor();
 });
 
-test('the wiki: who comes back from a page opens the next one that was viewed', { retry: 2 }, async () => {
+test('the wiki: who comes back from a page opens the next one that was viewed', UNLESS_BLOCKED, async () => {
   const { pages, visits } = desktop.world.wiki;
   visits.set(
     7,
