@@ -1,9 +1,10 @@
 // Starts the platform without the app, and runs in its main process what a test sends (see test-platform.ts).
 import { fileURLToPath } from 'node:url';
-import { createPlatform } from '../src/platform/chromium/index.js';
+import { createApp } from '../src/platform/chromium/index.js';
+import type { Platform } from '../src/platform/platform.js';
 
 const option = (name: string) => process.argv.find(a => a.startsWith(`--${name}=`))?.slice(name.length + 3);
-const platform = createPlatform({
+const app = createApp({
   name: 'Quorvel Test',
   launcher: { command: ['/bin/true'], icon: '/icons/quorvel.png' },
   ui: option('ui') ?? fileURLToPath(new URL('../../dev/platform-ui', import.meta.url)),
@@ -11,6 +12,7 @@ const platform = createPlatform({
   dataDir: option('user-data-dir')!,
 });
 const log: unknown[] = [];
+let platform: Platform | null;
 
 process.on('message', async ({ n, source, args }: { n: number; source: string; args: unknown[] }) => {
   try {
@@ -21,11 +23,12 @@ process.on('message', async ({ n, source, args }: { n: number; source: string; a
   }
 });
 
-process.on('disconnect', () => void platform.app.quit({ force: true }));
-platform.app.onSecondInstance(argv => void log.push({ second: argv }));
-platform.app.onWillQuit(() => console.log('will quit'));
+process.on('disconnect', () => void app.quit({ force: true }));
+app.onSecondInstance(argv => void log.push({ second: argv }));
+app.onWillQuit(() => console.log('will quit'));
 try {
-  if (!(await platform.app.start())) {
+  platform = await app.start();
+  if (!platform) {
     console.log('has our arguments');
     process.exit(0);
   }

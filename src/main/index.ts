@@ -3,7 +3,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { sentenceOf } from '../contract/channel.js';
-import { createPlatform } from '../platform/chromium/index.js';
+import { createApp } from '../platform/chromium/index.js';
+import type { Platform } from '../platform/platform.js';
 import { installCrashHandlers } from './lifecycle/crashes.js';
 import { openMainLog } from './lifecycle/main-log.js';
 import { tryParse } from './servers/urls.js';
@@ -36,14 +37,13 @@ const launcher = {
 };
 /** False for the demo, for example, which must not change the desktop's entries and links. */
 const joinsDesktop = !argv.includes('--no-desktop-entry');
-const platform = createPlatform({
+const app = createApp({
   ...(joinsDesktop && { launcher }),
   name: 'Quorvel',
   ui: uiServer ? new URL(uiServer) : join(root, 'ui/out'),
   headless: argv.includes('--headless'),
   ...(userDataDir && { dataDir: userDataDir }),
 });
-const { app } = platform;
 const writeMainLog = openMainLog(app.logDir);
 let subjects: ReturnType<typeof createSubjects> | undefined;
 let isUp = false;
@@ -59,12 +59,15 @@ async function meanwhile(): Promise<string> {
   memory = (await loadSubjects()).openMemory(app.dataDir);
   return memory.firstPage;
 }
-try {
-  if (!(await app.start(meanwhile))) process.exit(0);
-} catch (e) {
-  await app.sayWhyNotStarted(sentenceOf(e));
-  process.exit(1);
+async function startPlatform(): Promise<Platform> {
+  try {
+    return (await app.start(meanwhile)) ?? process.exit(0);
+  } catch (e) {
+    await app.sayWhyNotStarted(sentenceOf(e));
+    process.exit(1);
+  }
 }
+const platform = await startPlatform();
 await network;
 
 const command = joinsDesktop ? launcher.command : undefined;

@@ -29,14 +29,14 @@ export interface App {
   readonly dataDir: string;
   readonly logDir: string;
   /**
-   * Starts the browser that draws the windows. Fails with a sentence for the user. Returns false when this process should exit:
+   * Starts the browser that draws the windows. Fails with a sentence for the user. Returns null when this process should exit:
    * the app runs already and has received our arguments, or it runs on another computer with the same home folder and the user
    * has chosen not to open it here too.
    *
    * `meanwhile` runs while the browser starts, which is the time to load slow code. It returns the page of the first window,
    * such as "/index.html", so that this page begins to load before `windows.open` is called.
    */
-  start(meanwhile?: () => Promise<string>): Promise<boolean>;
+  start(meanwhile?: () => Promise<string>): Promise<Platform | null>;
   /** Prints the sentence, and shows it in a box of the desktop when there is no terminal to read it in. */
   sayWhyNotStarted(message: string): Promise<void>;
   /**

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path';
-import type { App, Platform } from '../platform.js';
+import type { App } from '../platform.js';
 import { ChannelTable } from './page-channels.js';
 import { startBrowser, type Browser } from './browser.js';
 import type { Launcher } from './desktop.js';
@@ -25,7 +25,7 @@ import { ChromiumViews } from './views.js';
 import { leaveRoomForButtons } from './window-buttons.js';
 import { ChromiumWindows } from './windows.js';
 
-export interface PlatformOptions {
+export interface AppOptions {
   name: string;
   /** The folder of the built pages, or the address of a development server for them. */
   ui: string | URL;
@@ -35,8 +35,7 @@ export interface PlatformOptions {
   headless?: boolean;
 }
 
-/** Only `app`, `channels` and `secrets` can be used before `app.start()` has returned true. */
-export function createPlatform({ name, ui, launcher, headless = false, dataDir: chosenDir }: PlatformOptions): Platform {
+export function createApp({ name, ui, launcher, headless = false, dataDir: chosenDir }: AppOptions): App {
   const dataDir = resolve(chosenDir ?? defaultDataDir(name));
   const channels = new ChannelTable();
   const second = new Signal<[string[]]>();
@@ -89,7 +88,7 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
         else early.push(argv);
         return true;
       };
-      if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver, mayStartHere))) return false;
+      if (!(await lockInstance(dataDir, process.argv.slice(2), takeOver, mayStartHere))) return null;
       noteThisComputer(dataDir);
       let windows: ChromiumWindows | undefined;
       const uiPort = await serveUi(ui, async () => windows?.ready, routes.asked);
@@ -151,9 +150,8 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       });
       const [page] = await Promise.all([firstPage, downloads.start(), sessions.start()]);
       if (page) windows.openAhead(page, () => void ending.end(0));
-      Object.assign(platform, { windows, views, sessions, system, dialogs });
       if (launcher) desktop.nameWindows(browser.appId, launcher).catch(() => {}); // the windows would only lack their icon
-      return true;
+      return { app, channels, windows, views, sessions, dialogs, system, secrets: createSecrets(name) };
     },
     async sayWhyNotStarted(message) {
       if (ending.hasBegun()) return; // the app is ending on purpose
@@ -187,6 +185,5 @@ export function createPlatform({ name, ui, launcher, headless = false, dataDir: 
       if (force || (await allAgree(beforeQuit))) await ending.end(failed ? 1 : 0);
     },
   };
-  const platform = { app, channels, secrets: createSecrets(name) } as unknown as Platform;
-  return platform;
+  return app;
 }

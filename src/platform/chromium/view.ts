@@ -4,6 +4,7 @@ import type { ViewEvents } from '../../contract/view.js';
 import type { ConsoleEntry, EditCommand, LoadError, MenuContext, MenuLine, View, ViewSetup } from '../platform.js';
 import { watchConsole } from './console.js';
 import { ASK_TO_PRINT, HEAR_CLOSE, MAY_PRINT, listenToPage } from './listen.js';
+import { PageExit } from './page-exit.js';
 import { PageTurns } from './page-turns.js';
 import type { Session } from './pipe.js';
 import type { ChromiumSession } from './sessions.js';
@@ -54,14 +55,7 @@ export class ChromiumView implements View {
   /** The top left corner of the page on the screen. */
   readonly #corner = { x: 0, y: 0 };
   #judgedOrigins = new Set<string>();
-  /** The page has asked to be kept. The browser would leave it anyway, so the request for the next page waits for the user. */
-  #wantsToStay = false;
-  /** The user's decision about that, while the question is open. */
-  #leaving: Promise<boolean> | null = null;
-  /** The pending result of `mayClose`. */
-  #closing: Promise<boolean> | null = null;
-  /** This load began only to make the browser ask the page whether it wants to be kept. It is cancelled. */
-  #isTrial = false;
+  readonly #exit: PageExit;
   /** How many dialogs the page has opened. */
   #dialogs = 0;
   /** How many scripts are running that the user did not ask for. */
@@ -93,6 +87,9 @@ export class ChromiumView implements View {
     /** Asks the user. `asker` is the origin of the page, or of a frame in it. */
     private readonly ask: (kind: string, text: string, asker: string) => Promise<boolean>,
   ) {
+    const askToLeave = setup.mayLeave && (() => setup.mayLeave!(this));
+    const loadAgain = () => page.send('Page.navigate', { url: withoutHash(this.url) });
+    this.#exit = new PageExit(askToLeave, () => this.#endHungScript(), loadAgain);
     page.on('Fetch.requestPaused', p => void this.#judge(p));
     page.on('Page.frameStartedNavigating', p => {
       if (p.frameId !== targetId) return;
@@ -133,7 +130,7 @@ export class ChromiumView implements View {
     page.on('Page.javascriptDialogOpening', async p => {
       const dialog = ++this.#dialogs;
       const isLeaving = p.type === 'beforeunload';
-      if (isLeaving) this.#wantsToStay = setup.mayLeave !== undefined;
+      if (isLeaving) this.#exit.pageAsksToStay();
       else this.cancelledDialog = p.message;
       const accept = isLeaving || (await this.#answer(p));
       if (accept) this.cancelledDialog = '';
@@ -273,34 +270,16 @@ export class ChromiumView implements View {
   }
 
   async #mayLoad({ request, redirectedRequestId, networkId }: Protocol.Fetch.RequestPausedEvent): Promise<boolean> {
-    if (this.#isTrial) return false;
+    if (this.#exit.isTrial) return false;
     const redirect = redirectedRequestId !== undefined;
     const free = !redirect && networkId === this.#freeLoader;
-    if (free || this.#mayGo(request.url, redirect ? 'redirect' : 'page')) return this.#mayLeave();
-    this.#wantsToStay = false;
+    if (free || this.#mayGo(request.url, redirect ? 'redirect' : 'page')) return this.#exit.mayLeave();
+    this.#exit.pageStays();
     return false;
   }
 
-  async #mayLeave(): Promise<boolean> {
-    if (!this.#wantsToStay && !this.#leaving) return true;
-    this.#wantsToStay = false;
-    this.#leaving ??= this.setup.mayLeave!(this).finally(() => (this.#leaving = null));
-    return this.#leaving.catch(() => false);
-  }
-
-  /** All calls share one question, as when Ctrl+W is pressed again and again. */
-  mayClose(): Promise<boolean> {
-    return (this.#closing ??= this.#tryToClose().finally(() => (this.#closing = null)));
-  }
-
-  async #tryToClose(): Promise<boolean> {
-    if (!this.setup.mayLeave || !this.url || this.failure) return true;
-    await this.#endHungScript();
-    this.#isTrial = true;
-    const tried = this.page.send('Page.navigate', { url: withoutHash(this.url) }).catch(() => null);
-    await within(5 * HUNG_MS, tried, null); // a shorter wait could lose the user's text
-    this.#isTrial = false;
-    return this.#mayLeave();
+  async mayClose(): Promise<boolean> {
+    return !this.url || this.failure !== null || this.#exit.mayClose();
   }
 
   /** Tells the browser what an origin may do, before its first page runs. */
