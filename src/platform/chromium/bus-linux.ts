@@ -30,8 +30,8 @@ const sessionBus = () =>
 export async function watchSleep(woke: () => void): Promise<boolean> {
   const system = await connect('systemBus');
   if (!system) return false;
-  system.connection.on('message', m => {
-    if (m.member === 'PrepareForSleep' && m.body?.[0] === false) woke();
+  system.connection.on('message', message => {
+    if (message.member === 'PrepareForSleep' && message.body?.[0] === false) woke();
   });
   return system.addMatch("type='signal',interface='org.freedesktop.login1.Manager',member='PrepareForSleep'").then(
     () => true,

@@ -39,7 +39,7 @@ export class DialogWindows {
 
   constructor(
     channels: Channels,
-    private readonly open: (o: WindowOptions) => Promise<AppWindow>,
+    private readonly open: (options: WindowOptions) => Promise<AppWindow>,
   ) {
     channels.handle('dialog:list', (_, folder) => listFolder(String(folder)));
     channels.handle('dialog:answer', (_, id, answer) => this.#answers.get(String(id))?.(answer as DialogAnswer));
@@ -71,16 +71,16 @@ export class DialogWindows {
     const id = String(++this.#lastId);
     const answered = new Promise<DialogAnswer>(r => this.#answers.set(id, r));
     signal?.addEventListener('abort', () => this.#answers.get(id)?.(null));
-    const w = await this.open({
+    const window = await this.open({
       page: `/dialog.html?${new URLSearchParams({ id, question: JSON.stringify(question) }).toString()}`,
       bridge: BRIDGE,
       bounds: size,
       ...(parent && { parent }),
     });
-    w.onClosed(() => this.#answers.get(id)?.(null));
-    const answer = w.closed ? null : await answered;
+    window.onClosed(() => this.#answers.get(id)?.(null));
+    const answer = window.closed ? null : await answered;
     this.#answers.delete(id);
-    await w.destroy();
+    await window.destroy();
     return answer;
   }
 }

@@ -9,19 +9,19 @@ const JUST_SHOWN_MS = 1000;
 
 export function createDialogs(dialogWindows: DialogWindows): Dialogs {
   const open = new Set<{ since: number; hidden: AbortController }>();
-  const choose = async (o: PathQuestion, parent: AppWindow | undefined) => {
+  const choose = async (question: PathQuestion, parent: AppWindow | undefined) => {
     await parent?.focus();
-    return (await desktop.choosePaths(o, parent !== undefined)) ?? dialogWindows.choosePaths(o, parent);
+    return (await desktop.choosePaths(question, parent !== undefined)) ?? dialogWindows.choosePaths(question, parent);
   };
 
   async function message(options: Parameters<Dialogs['message']>[0]): Promise<number> {
-    const { parent, cancelId = options.buttons.length - 1, defaultId = cancelId, detail = '', ...o } = options;
+    const { parent, cancelId = options.buttons.length - 1, defaultId = cancelId, detail = '', ...rest } = options;
     const shown = { since: performance.now(), hidden: new AbortController() };
     open.add(shown);
     try {
       if (parent && !parent.closed) await parent.focus();
       const said = typeof detail === 'string' ? detail : await detail();
-      const box = { title: 'Quorvel', ...o, detail: said, cancelId, defaultId };
+      const box = { title: 'Quorvel', ...rest, detail: said, cancelId, defaultId };
       const pressed = await desktop.message(box, parent !== undefined, shown.hidden);
       const answer = pressed ?? (await dialogWindows.message(box, parent, shown.hidden));
       if (!shown.hidden.signal.aborted) return answer;
@@ -36,8 +36,8 @@ export function createDialogs(dialogWindows: DialogWindows): Dialogs {
     showAgain() {
       for (const { since, hidden } of open) if (performance.now() - since > JUST_SHOWN_MS) hidden.abort();
     },
-    openFolder: async ({ parent, title = 'Choose a folder', ...o } = {}) =>
-      (await choose({ what: 'folder', title, ...o }, parent))[0] ?? null,
+    openFolder: async ({ parent, title = 'Choose a folder', ...rest } = {}) =>
+      (await choose({ what: 'folder', title, ...rest }, parent))[0] ?? null,
     saveFile: async ({ parent, name }) => (await choose({ what: 'save', title: 'Save', name }, parent))[0] ?? null,
   };
 }

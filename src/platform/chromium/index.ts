@@ -111,7 +111,7 @@ export function createApp({ name, ui, launcher, headless = false, dataDir: chose
       ending.watch(browser, (exitCode, signal) => childGone.emit({ type: 'browser', reason: signal ?? 'exited', exitCode }));
 
       const dialogs = createDialogs(new DialogWindows(channels, options => windows!.open(options)));
-      const activeWindow = () => windows!.all().find(w => w.focused);
+      const activeWindow = () => windows!.all().find(window => window.focused);
       const downloads = new Downloads(pipe, join(browser.profile, 'downloads'), dialogs, activeWindow, ending.hasBegun);
       const { ChromiumSessions } = await loadCookieStores();
       const sessions = new ChromiumSessions(join(dataDir, 'cookies'), downloads, browser.userAgent);
@@ -128,11 +128,11 @@ export function createApp({ name, ui, launcher, headless = false, dataDir: chose
       const room = await buttons!;
       const pages = () => [...windows.all(), ...views.all()].map(shown => shown.page);
       const system = new ChromiumSystem(windows, pages, themeFile, lastTheme);
-      windows.opening.on(w => {
-        void system.paint(w.page);
-        leaveRoomForButtons(w.page, room);
-        answerRoutes(w.page, w.browser.origin, routes);
-        w.page.on('Page.downloadWillBegin', p => downloads.fromPage(p.guid, p.url, p.suggestedFilename));
+      windows.opening.on(window => {
+        void system.paint(window.page);
+        leaveRoomForButtons(window.page, room);
+        answerRoutes(window.page, window.browser.origin, routes);
+        window.page.on('Page.downloadWillBegin', event => downloads.fromPage(event.guid, event.url, event.suggestedFilename));
       });
       views.opening.on(view => void system.paint(view.page));
       windows.allClosed.on(() => {
@@ -161,16 +161,16 @@ export function createApp({ name, ui, launcher, headless = false, dataDir: chose
     startAgain: () => {},
     serve: (path, f) => void routes.answers.set(path, f),
     serveScript: (path, f) => void routes.scripts.set(path, f),
-    onSecondInstance(f) {
-      const off = second.on(f);
-      for (const argv of early.splice(0)) f(argv);
+    onSecondInstance(listener) {
+      const off = second.on(listener);
+      for (const argv of early.splice(0)) listener(argv);
       return off;
     },
     onWindowsClosed: windowsClosed.on,
-    onBeforeQuit: f =>
+    onBeforeQuit: mayQuit =>
       beforeQuit.on(async () => {
         try {
-          return await f();
+          return await mayQuit();
         } catch (e) {
           console.error('[app] could not ask before quitting', e);
           return true; // otherwise the app could never end

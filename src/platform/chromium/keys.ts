@@ -73,8 +73,8 @@ function keysScript(browser: readonly string[], mac: boolean): void {
 }
 
 export function cancelBrowserKeys(page: Session, press: (key: string) => void): void {
-  page.on('Runtime.bindingCalled', p => {
-    if (p.name === 'qvKey') press(p.payload);
+  page.on('Runtime.bindingCalled', call => {
+    if (call.name === 'qvKey') press(call.payload);
   });
   page.tell('Runtime.addBinding', { name: 'qvKey', executionContextName: 'quorvel' });
   const source = `(${keysScript.toString()})(${JSON.stringify(BROWSER_KEYS)}, ${process.platform === 'darwin'})`;

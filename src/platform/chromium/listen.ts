@@ -130,7 +130,7 @@ export interface PageListener {
   /** The page has gone full screen, which the browser lets every page do. */
   fullscreen(): void;
   /** A right click. `replace` puts another word in the place of the one under the pointer. */
-  menu(m: MenuContext, replace: (by: string) => Promise<void>): void;
+  menu(context: MenuContext, replace: (by: string) => Promise<void>): void;
 }
 
 /**
@@ -143,16 +143,16 @@ export async function listenToPage(page: Session, corner: Point, on: PageListene
     const zoom = await zoomOf(page);
     return { x: x * zoom, y: y * zoom };
   };
-  page.on('Runtime.bindingCalled', async p => {
-    if (p.name !== 'qvTell') return;
-    const heard = JSON.parse(p.payload) as Heard;
+  page.on('Runtime.bindingCalled', async call => {
+    if (call.name !== 'qvTell') return;
+    const heard = JSON.parse(call.payload) as Heard;
     if ('menu' in heard) {
       const { at, isOutermost } = heard;
       const point = isOutermost ? await onScreen(at.page) : { x: at.screen.x - corner.x, y: at.screen.y - corner.y };
       on.menu({ ...heard.menu, ...point }, async by => {
         await page.send('Runtime.evaluate', {
           expression: `qvReplace(${JSON.stringify(by)})`,
-          contextId: p.executionContextId,
+          contextId: call.executionContextId,
           userGesture: true,
         });
       });

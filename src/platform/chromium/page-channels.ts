@@ -10,18 +10,18 @@ type Handler = (from: AppWindow, ...args: unknown[]) => unknown;
 export class ChannelTable implements Channels {
   #handlers = new Map<string, Handler>();
 
-  handle = (channel: string, f: Handler): Off => {
+  handle = (channel: string, handler: Handler): Off => {
     if (this.#handlers.has(channel)) throw new Error(`The channel ${channel} has a handler already.`);
-    this.#handlers.set(channel, f);
+    this.#handlers.set(channel, handler);
     return () => void this.#handlers.delete(channel);
   };
 
   on = this.handle;
 
   async call(channel: string, from: AppWindow, args: unknown[]): Promise<unknown> {
-    const f = this.#handlers.get(channel);
-    if (!f) throw new Error(`No handler registered for '${channel}'`);
-    return f(from, ...args);
+    const handler = this.#handlers.get(channel);
+    if (!handler) throw new Error(`No handler registered for '${channel}'`);
+    return handler(from, ...args);
   }
 }
 
@@ -62,12 +62,12 @@ export class PageChannels {
       this.#context = context.id;
       this.#reached.emit();
     });
-    this.page.on('Runtime.executionContextDestroyed', p => {
-      if (p.executionContextId === this.#context) this.#context = null;
+    this.page.on('Runtime.executionContextDestroyed', event => {
+      if (event.executionContextId === this.#context) this.#context = null;
     });
-    this.page.on('Runtime.bindingCalled', p => {
-      if (p.name === 'qvPost' && p.executionContextId === this.#context)
-        void this.#take(JSON.parse(p.payload) as ToNode, p.executionContextId);
+    this.page.on('Runtime.bindingCalled', call => {
+      if (call.name === 'qvPost' && call.executionContextId === this.#context)
+        void this.#take(JSON.parse(call.payload) as ToNode, call.executionContextId);
     });
     this.page.tell('Runtime.enable');
     this.page.tell('Runtime.addBinding', { name: 'qvPost' });
@@ -76,25 +76,28 @@ export class PageChannels {
   }
 
   /** Resolves when the page has handled the message. Messages arrive in order. */
-  async send(m: ToPage, options: { gesture?: boolean; context?: number } = {}): Promise<void> {
+  async send(message: ToPage, options: { gesture?: boolean; context?: number } = {}): Promise<void> {
     const contextId = options.context ?? this.#context;
     if (contextId === null) return; // no page, nobody listens
     // JSON is also valid script, and this is twice as fast as Runtime.callFunctionOn. The only difference is a key named
     // __proto__: in a script it would set the object's prototype.
-    const json = JSON.stringify(m);
+    const json = JSON.stringify(message);
     const expression = `qvReceive(${json.includes('"__proto__"') ? `JSON.parse(${JSON.stringify(json)})` : json})`;
     await this.page.send('Runtime.evaluate', { expression, contextId, userGesture: options.gesture ?? false }).catch(() => {}); // the page has gone
   }
 
-  async #take(m: ToNode, context: number): Promise<void> {
+  async #take(message: ToNode, context: number): Promise<void> {
     try {
-      if (!m.own && !this.#allowed.has(m.channel)) throw new Error('Forbidden');
-      const value = await this.call(m.channel, m.args, m.own === true);
-      if (m.n) await this.send({ answer: m.n, value }, { context });
+      if (!message.own && !this.#allowed.has(message.channel)) throw new Error('Forbidden');
+      const value = await this.call(message.channel, message.args, message.own === true);
+      if (message.n) await this.send({ answer: message.n, value }, { context });
     } catch (e) {
-      if (m.n)
-        await this.send({ answer: m.n, error: `Error invoking remote method '${m.channel}': ${messageOf(e)}` }, { context });
-      else console.error(`[page-bridge] ${m.channel}`, e);
+      if (message.n)
+        await this.send(
+          { answer: message.n, error: `Error invoking remote method '${message.channel}': ${messageOf(e)}` },
+          { context },
+        );
+      else console.error(`[page-bridge] ${message.channel}`, e);
     }
   }
 }

@@ -25,31 +25,31 @@ export class PageLoads {
     private readonly url: string,
   ) {
     let loader = '';
-    page.on('Page.frameStartedNavigating', p => {
-      if (p.frameId !== frameId) return;
-      loader = p.loaderId;
-      this.target = p.url;
+    page.on('Page.frameStartedNavigating', event => {
+      if (event.frameId !== frameId) return;
+      loader = event.loaderId;
+      this.target = event.url;
       this.#begun.emit();
     });
-    page.on('Page.frameStoppedLoading', p => {
-      if (p.frameId === frameId) this.target = null;
+    page.on('Page.frameStoppedLoading', event => {
+      if (event.frameId === frameId) this.target = null;
     });
-    page.on('Page.frameNavigated', p => {
-      if (p.frame.parentId) return;
+    page.on('Page.frameNavigated', event => {
+      if (event.frame.parentId) return;
       this.isOwn = false;
-      this.#isShown = this.isHome(p.frame.url);
+      this.#isShown = this.isHome(event.frame.url);
       this.loaded.emit();
     });
     // On a reload, the browser shows our server's "Not found" and reports no failed load.
     let missing = '';
-    page.on('Network.responseReceived', p => {
-      if (p.requestId === loader && p.response.status >= 400) missing = loader;
+    page.on('Network.responseReceived', event => {
+      if (event.requestId === loader && event.response.status >= 400) missing = loader;
     });
-    page.on('Network.loadingFinished', p => {
-      if (p.requestId === missing) this.failed.emit({ name: 'ERR_FILE_NOT_FOUND', aborted: false, url, mainFrame: true });
+    page.on('Network.loadingFinished', event => {
+      if (event.requestId === missing) this.failed.emit({ name: 'ERR_FILE_NOT_FOUND', aborted: false, url, mainFrame: true });
     });
-    page.on('Network.loadingFailed', async p => {
-      if (p.requestId !== loader) return;
+    page.on('Network.loadingFailed', async event => {
+      if (event.requestId !== loader) return;
       if (this.target !== null && !this.isHome(this.target)) {
         // After a crash, the browser offers a link for help. It opens in another window, and leaves this one empty.
         if (!this.hasPage) await this.reload().catch(() => {});
@@ -57,9 +57,9 @@ export class PageLoads {
       }
       this.#isShown = false;
       // A load is also cancelled when our server does not have the page. It gave way to a newer load only if that begins at once.
-      const aborted = p.canceled === true && (await within(NEWER_MS, next(this.#begun), 'none')) !== 'none';
+      const aborted = event.canceled === true && (await within(NEWER_MS, next(this.#begun), 'none')) !== 'none';
       if (!aborted) this.isOwn = false;
-      this.failed.emit({ name: p.errorText.replace('net::', ''), aborted, url, mainFrame: true });
+      this.failed.emit({ name: event.errorText.replace('net::', ''), aborted, url, mainFrame: true });
     });
   }
 

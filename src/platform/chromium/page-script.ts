@@ -50,8 +50,8 @@ function pageScript(config: Config, parts: typeof PARTS): void {
           conversions!.map((c, i) => convert[c](args[i])),
         );
     if (kind === 'send') return (...args: unknown[]) => post(JSON.stringify({ n: 0, channel, args } satisfies ToNode));
-    return (f: (payload: unknown) => void) => {
-      const listener = (payload: unknown) => f(payload);
+    return (hear: (payload: unknown) => void) => {
+      const listener = (payload: unknown) => hear(payload);
       if (!listeners.has(channel)) listeners.set(channel, new Set());
       listeners.get(channel)!.add(listener);
       return () => void listeners.get(channel)!.delete(listener);
@@ -60,9 +60,9 @@ function pageScript(config: Config, parts: typeof PARTS): void {
   const build = (members: BridgeMembers): object =>
     Object.freeze(
       Object.fromEntries(
-        Object.entries(members).map(([name, m]) => [
+        Object.entries(members).map(([name, entry]) => [
           name,
-          typeof m.kind === 'string' ? member(m as BridgeMember) : build(m as BridgeMembers),
+          typeof entry.kind === 'string' ? member(entry as BridgeMember) : build(entry as BridgeMembers),
         ]),
       ),
     );
@@ -72,32 +72,32 @@ function pageScript(config: Config, parts: typeof PARTS): void {
   parts.keepPageInPlace(line);
   const views = parts.defineViewElement(line);
 
-  const receive = (m: ToPage) => {
-    if ('answer' in m) {
-      const w = waiting.get(m.answer);
-      waiting.delete(m.answer);
-      if (m.error === undefined) w?.resolve(m.value);
-      else w?.reject(new Error(m.error));
-    } else if ('push' in m) {
-      for (const f of [...(listeners.get(m.push) ?? [])]) {
+  const receive = (message: ToPage) => {
+    if ('answer' in message) {
+      const call = waiting.get(message.answer);
+      waiting.delete(message.answer);
+      if (message.error === undefined) call?.resolve(message.value);
+      else call?.reject(new Error(message.error));
+    } else if ('push' in message) {
+      for (const listener of [...(listeners.get(message.push) ?? [])]) {
         try {
-          f(m.payload);
+          listener(message.payload);
         } catch (e) {
-          console.error(`[page-bridge] ${m.push}`, e); // if it were thrown, nobody would see it, and the other listeners would miss the message
+          console.error(`[page-bridge] ${message.push}`, e); // if it were thrown, nobody would see it, and the other listeners would miss the message
         }
       }
-    } else if ('view' in m) {
-      views.take(m.view, m.event, m.detail);
-    } else if ('progress' in m) {
+    } else if ('view' in message) {
+      views.take(message.view, message.event, message.detail);
+    } else if ('progress' in message) {
       // The percentage goes last, since the browser puts the app's name before any title that does not begin with it.
       const title = document.title.replace(/ – \d+%$/, '');
-      document.title = m.progress === null ? title : `${title} – ${m.progress}%`;
-    } else if ('notice' in m) {
+      document.title = message.progress === null ? title : `${title} – ${message.progress}%`;
+    } else if ('notice' in message) {
       // The title names the app, as the browser shows only the page's origin, a row of random letters.
-      const notice = new Notification(`Quorvel: ${m.title}`, { body: m.body, icon: '/icon.png' });
-      notice.addEventListener('click', () => tell('notice', m.notice));
+      const notice = new Notification(`Quorvel: ${message.title}`, { body: message.body, icon: '/icon.png' });
+      notice.addEventListener('click', () => tell('notice', message.notice));
     } else {
-      views.showPopup(m.popup);
+      views.showPopup(message.popup);
     }
   };
   Object.defineProperty(window, 'qvReceive', { value: receive });

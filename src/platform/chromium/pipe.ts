@@ -44,10 +44,10 @@ export class Session {
     this.send(method, ...params).catch(() => {});
   }
 
-  on<E extends keyof Events>(event: E, f: (p: Events[E][0]) => void): Off {
+  on<E extends keyof Events>(event: E, listener: (p: Events[E][0]) => void): Off {
     let signal = this.#events.get(event);
     if (!signal) this.#events.set(event, (signal = new Signal()));
-    return signal.on(f as (p: unknown) => void);
+    return signal.on(listener as (p: unknown) => void);
   }
 
   deliver(event: string, params: unknown): void {
@@ -75,9 +75,9 @@ export class Pipe extends Session {
   }
 
   session(id: string): Session {
-    let s = this.#sessions.get(id);
-    if (!s) this.#sessions.set(id, (s = new Session(this, id)));
-    return s;
+    let session = this.#sessions.get(id);
+    if (!session) this.#sessions.set(id, (session = new Session(this, id)));
+    return session;
   }
 
   async attach(targetId: string): Promise<Session> {
@@ -98,11 +98,11 @@ export class Pipe extends Session {
   }
 
   /** Fails the commands for a target that has gone, since the browser never responds to them. */
-  #giveUp(which: (w: Waiting) => boolean): void {
-    for (const [id, w] of this.#waiting) {
-      if (!which(w)) continue;
+  #giveUp(which: (call: Waiting) => boolean): void {
+    for (const [id, call] of this.#waiting) {
+      if (!which(call)) continue;
       this.#waiting.delete(id);
-      w.reject(new Error(`${w.method}: the page has gone`));
+      call.reject(new Error(`${call.method}: the page has gone`));
     }
   }
 
@@ -123,20 +123,21 @@ export class Pipe extends Session {
     if (from < chunk.length) this.#rest.push(chunk.subarray(from));
   }
 
-  #take(m: Message): void {
-    if (m.id === undefined) {
-      const target = m.sessionId ? this.#sessions.get(m.sessionId) : this;
-      target?.deliver(m.method!, m.params);
-      if (m.method === 'Target.detachedFromTarget') {
-        const gone = (m.params as { sessionId: string }).sessionId;
+  #take(message: Message): void {
+    if (message.id === undefined) {
+      const target = message.sessionId ? this.#sessions.get(message.sessionId) : this;
+      target?.deliver(message.method!, message.params);
+      if (message.method === 'Target.detachedFromTarget') {
+        const gone = (message.params as { sessionId: string }).sessionId;
         this.#sessions.delete(gone);
-        this.#giveUp(w => w.sessionId === gone);
+        this.#giveUp(call => call.sessionId === gone);
       }
       return;
     }
-    const w = this.#waiting.get(m.id);
-    this.#waiting.delete(m.id);
-    if (m.error) w?.reject(new Error(`${w.method}: ${m.error.message}${m.error.data ? ` ${m.error.data}` : ''}`));
-    else w?.resolve(m.result);
+    const call = this.#waiting.get(message.id);
+    this.#waiting.delete(message.id);
+    if (message.error)
+      call?.reject(new Error(`${call.method}: ${message.error.message}${message.error.data ? ` ${message.error.data}` : ''}`));
+    else call?.resolve(message.result);
   }
 }

@@ -17,10 +17,12 @@ const SAVE_AFTER_MS = 100;
 const SAVE_AGAIN_MS = 5000;
 
 /** Changes a cookie in the browser. One that the browser does not accept is left out. */
-async function apply(view: Target, c: Cookie, gone: boolean): Promise<void> {
+async function apply(view: Target, cookie: Cookie, gone: boolean): Promise<void> {
   // The browser stores a cookie for a whole domain with a leading dot, unless the domain is an IP address or "localhost".
-  const remove = (domain: string) => view.send('Network.deleteCookies', { name: c.name, domain, path: c.path });
-  await Promise.allSettled(gone ? [c.domain, `.${c.domain}`].map(remove) : [view.send('Network.setCookie', toBrowser(c))]);
+  const remove = (domain: string) => view.send('Network.deleteCookies', { name: cookie.name, domain, path: cookie.path });
+  await Promise.allSettled(
+    gone ? [cookie.domain, `.${cookie.domain}`].map(remove) : [view.send('Network.setCookie', toBrowser(cookie))],
+  );
 }
 
 export class ChromiumSession implements Session {
@@ -81,8 +83,8 @@ export class ChromiumSession implements Session {
   }
 
   /** Runs changes of the two stores one after the other, since one could undo the other. */
-  #inTurn<T>(f: () => Promise<T>): Promise<T> {
-    const done = this.#turn.then(f);
+  #inTurn<T>(task: () => Promise<T>): Promise<T> {
+    const done = this.#turn.then(task);
     this.#turn = done.catch(() => {});
     return done;
   }
@@ -92,8 +94,8 @@ export class ChromiumSession implements Session {
     await apply(this.#lead, cookie, gone);
   }
 
-  #note(c: Cookie, removed: boolean): void {
-    this.#changed.emit(c, removed);
+  #note(cookie: Cookie, removed: boolean): void {
+    this.#changed.emit(cookie, removed);
     this.#saveSoon();
   }
 
@@ -103,17 +105,17 @@ export class ChromiumSession implements Session {
   #take = async (): Promise<void> => {
     const found = await this.#lead?.send('Network.getAllCookies').catch(() => null);
     if (!found) return;
-    const old = new Map((await this.#all()).map(c => [keyOf(c), c]));
-    for (const c of found.cookies.map(fromBrowser)) {
-      const before = old.get(keyOf(c));
-      old.delete(keyOf(c));
-      if (same(before, c)) continue;
-      await this.#jar.store.putCookie(toJar(c));
-      this.#note(c, false);
+    const old = new Map((await this.#all()).map(cookie => [keyOf(cookie), cookie]));
+    for (const cookie of found.cookies.map(fromBrowser)) {
+      const before = old.get(keyOf(cookie));
+      old.delete(keyOf(cookie));
+      if (same(before, cookie)) continue;
+      await this.#jar.store.putCookie(toJar(cookie));
+      this.#note(cookie, false);
     }
-    for (const c of old.values()) {
-      await this.#jar.store.removeCookie(c.domain, c.path, c.name);
-      this.#note(c, true);
+    for (const cookie of old.values()) {
+      await this.#jar.store.removeCookie(cookie.domain, cookie.path, cookie.name);
+      this.#note(cookie, true);
     }
   };
 
@@ -140,16 +142,16 @@ export class ChromiumSession implements Session {
     return url ? (await this.#jar.getCookies(url)).map(fromJar) : this.#all();
   }
 
-  async setCookie(url: string, c: Partial<Cookie> & { name: string; value: string }): Promise<void> {
+  async setCookie(url: string, cookie: Partial<Cookie> & { name: string; value: string }): Promise<void> {
     const { hostname, protocol } = new URL(url);
     const defaults = {
       domain: hostname,
-      hostOnly: c.domain === undefined,
+      hostOnly: cookie.domain === undefined,
       path: '/',
       secure: protocol === 'https:',
       httpOnly: false,
     };
-    const full: Cookie = { ...defaults, ...c };
+    const full: Cookie = { ...defaults, ...cookie };
     const clearings = this.#clearings;
     await this.#inTurn(async () => {
       if (clearings !== this.#clearings) return; // the user has signed out meanwhile, which this cookie might undo
@@ -191,17 +193,17 @@ export class ChromiumSession implements Session {
     for (const line of lines) {
       const stored = await this.#jar.setCookie(line, url, { ignoreError: true });
       if (!stored) continue;
-      const c = fromJar(stored);
-      const gone = c.expires !== undefined && c.expires * 1000 <= Date.now();
-      if (gone) await this.#jar.store.removeCookie(c.domain, c.path, c.name);
-      await this.#tell(c, gone);
-      this.#note(c, gone);
+      const cookie = fromJar(stored);
+      const gone = cookie.expires !== undefined && cookie.expires * 1000 <= Date.now();
+      if (gone) await this.#jar.store.removeCookie(cookie.domain, cookie.path, cookie.name);
+      await this.#tell(cookie, gone);
+      this.#note(cookie, gone);
     }
   }
 
-  save = (response: Response, name?: string) => this.downloader.save(response, name, d => this.#downloads.emit(d));
+  save = (response: Response, name?: string) => this.downloader.save(response, name, download => this.#downloads.emit(download));
   pageDownload = (guid: string, url: string, name: string, ask: Parameters<Downloads['fromPage']>[4]) =>
-    this.downloader.fromPage(guid, url, name, d => this.#downloads.emit(d), ask);
+    this.downloader.fromPage(guid, url, name, download => this.#downloads.emit(download), ask);
 
   async clear(): Promise<void> {
     await this.#inTurn(async () => {
@@ -261,14 +263,15 @@ export class ChromiumSessions implements Sessions {
   }
 
   get = (partition: string): ChromiumSession => {
-    let s = this.#sessions.get(partition);
+    let session = this.#sessions.get(partition);
     const file = partition.startsWith('persist:') ? join(this.folder, `${encodeURIComponent(partition.slice(8))}.json`) : null;
     const retire = (store: string) => file && retireStore(this.folder, store);
-    if (!s) this.#sessions.set(partition, (s = new ChromiumSession(partition, file, this.downloads, this.browserAgent, retire)));
-    return s;
+    if (!session)
+      this.#sessions.set(partition, (session = new ChromiumSession(partition, file, this.downloads, this.browserAgent, retire)));
+    return session;
   };
 
   async flush(): Promise<void> {
-    await Promise.all([...this.#sessions.values()].map(s => s.flush()));
+    await Promise.all([...this.#sessions.values()].map(session => session.flush()));
   }
 }

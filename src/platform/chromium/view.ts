@@ -90,33 +90,33 @@ export class ChromiumView implements View {
     const askToLeave = setup.mayLeave && (() => setup.mayLeave!(this));
     const loadAgain = () => page.send('Page.navigate', { url: withoutHash(this.url) });
     this.#exit = new PageExit(askToLeave, () => this.#endHungScript(), loadAgain);
-    page.on('Fetch.requestPaused', p => void this.#judge(p));
-    page.on('Page.frameStartedNavigating', p => {
-      if (p.frameId !== targetId) return;
-      this.#loader = p.loaderId;
-      const isOwnLoad = withoutHash(p.url) === this.#ownUrl;
+    page.on('Fetch.requestPaused', event => void this.#judge(event));
+    page.on('Page.frameStartedNavigating', event => {
+      if (event.frameId !== targetId) return;
+      this.#loader = event.loaderId;
+      const isOwnLoad = withoutHash(event.url) === this.#ownUrl;
       if (isOwnLoad) this.#ownUrl = null;
-      if (isOwnLoad || /^(reload|history)/.test(p.navigationType)) this.#freeLoader = p.loaderId;
+      if (isOwnLoad || /^(reload|history)/.test(event.navigationType)) this.#freeLoader = event.loaderId;
     });
     page.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#moved(frame.url + (frame.urlFragment ?? ''), false);
     });
-    page.on('Page.navigatedWithinDocument', p => {
-      if (p.frameId === targetId) this.#moved(p.url, true);
+    page.on('Page.navigatedWithinDocument', event => {
+      if (event.frameId === targetId) this.#moved(event.url, true);
     });
     page.on('Page.domContentEventFired', () => {
       if (this.url === '' && !this.failure) return; // our own start address
       this.#tell('ready', null);
     });
-    page.on('Page.frameStartedLoading', p => {
-      if (p.frameId !== targetId) return;
+    page.on('Page.frameStartedLoading', event => {
+      if (event.frameId !== targetId) return;
       this.loading = true;
       this.#loads++;
       this.#started.emit();
       void this.#refresh();
     });
-    page.on('Page.frameStoppedLoading', async p => {
-      if (p.frameId !== targetId) return;
+    page.on('Page.frameStoppedLoading', async event => {
+      if (event.frameId !== targetId) return;
       void cookieStore.pull(); // the page's scripts can set cookies too
       const load = this.#loads;
       await this.#refresh(); // a caller that waits for the load then reads the title
@@ -124,15 +124,15 @@ export class ChromiumView implements View {
       this.#stop();
       void this.#refresh();
     });
-    page.on('Page.downloadWillBegin', p =>
-      cookieStore.pageDownload(p.guid, p.url, p.suggestedFilename, choose => this.turns.chooseFile(choose)),
+    page.on('Page.downloadWillBegin', event =>
+      cookieStore.pageDownload(event.guid, event.url, event.suggestedFilename, choose => this.turns.chooseFile(choose)),
     );
-    page.on('Page.javascriptDialogOpening', async p => {
+    page.on('Page.javascriptDialogOpening', async event => {
       const dialog = ++this.#dialogs;
-      const isLeaving = p.type === 'beforeunload';
+      const isLeaving = event.type === 'beforeunload';
       if (isLeaving) this.#exit.pageAsksToStay();
-      else this.cancelledDialog = p.message;
-      const accept = isLeaving || (await this.#answer(p));
+      else this.cancelledDialog = event.message;
+      const accept = isLeaving || (await this.#answer(event));
       if (accept) this.cancelledDialog = '';
       // Meanwhile the page may have been left, and the next page may have opened a dialog of its own.
       if (dialog === this.#dialogs) this.#closeDialog(accept);
@@ -144,25 +144,25 @@ export class ChromiumView implements View {
   #watchRequests(): void {
     const { page, cookieStore } = this;
     const documents = new Map<string, string>();
-    page.on('Network.requestWillBeSent', p => {
-      if (p.type === 'Document') documents.set(p.requestId, p.request.url + (p.request.urlFragment ?? ''));
+    page.on('Network.requestWillBeSent', event => {
+      if (event.type === 'Document') documents.set(event.requestId, event.request.url + (event.request.urlFragment ?? ''));
     });
-    page.on('Network.loadingFinished', p => void documents.delete(p.requestId));
-    page.on('Network.loadingFailed', p => {
-      if (p.type !== 'Document') return;
-      const e = {
-        name: errorName(p.errorText),
-        aborted: p.errorText === 'net::ERR_ABORTED',
-        url: documents.get(p.requestId) ?? '',
-        mainFrame: p.requestId === this.#loader,
+    page.on('Network.loadingFinished', event => void documents.delete(event.requestId));
+    page.on('Network.loadingFailed', event => {
+      if (event.type !== 'Document') return;
+      const failure = {
+        name: errorName(event.errorText),
+        aborted: event.errorText === 'net::ERR_ABORTED',
+        url: documents.get(event.requestId) ?? '',
+        mainFrame: event.requestId === this.#loader,
       };
-      documents.delete(p.requestId);
-      if (e.mainFrame && !e.aborted) this.failure = e;
-      this.#failed.emit(e);
-      this.#tell('failed', e);
+      documents.delete(event.requestId);
+      if (failure.mainFrame && !failure.aborted) this.failure = failure;
+      this.#failed.emit(failure);
+      this.#tell('failed', failure);
     });
-    page.on('Network.responseReceivedExtraInfo', p => {
-      if (Object.keys(p.headers).some(h => h.toLowerCase() === 'set-cookie')) void cookieStore.pull();
+    page.on('Network.responseReceivedExtraInfo', event => {
+      if (Object.keys(event.headers).some(h => h.toLowerCase() === 'set-cookie')) void cookieStore.pull();
     });
   }
 
@@ -205,9 +205,9 @@ export class ChromiumView implements View {
           this.#tell('pressed', key);
         },
         focus: has => this.window.noteFocus(frame, has, this.page),
-        menu: (m, replace) => {
+        menu: (context, replace) => {
           this.replaceWord = replace;
-          this.#menu.emit(m);
+          this.#menu.emit(context);
         },
         fullscreen: () => {
           if (!this.allows('fullscreen', this.url)) void this.run('document.exitFullscreen()').catch(() => {});
@@ -261,12 +261,12 @@ export class ChromiumView implements View {
     }
   }
 
-  async #judge(p: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { url } = p.request;
-    const go = p.frameId !== this.targetId || (await this.#mayLoad(p));
+  async #judge(event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { url } = event.request;
+    const go = event.frameId !== this.targetId || (await this.#mayLoad(event));
     if (go) this.#grant(url);
-    if (go) this.page.tell('Fetch.continueRequest', { requestId: p.requestId });
-    else this.page.tell('Fetch.failRequest', { requestId: p.requestId, errorReason: 'Aborted' });
+    if (go) this.page.tell('Fetch.continueRequest', { requestId: event.requestId });
+    else this.page.tell('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Aborted' });
   }
 
   async #mayLoad({ request, redirectedRequestId, networkId }: Protocol.Fetch.RequestPausedEvent): Promise<boolean> {
@@ -312,11 +312,11 @@ export class ChromiumView implements View {
   }
 
   async #refresh(): Promise<void> {
-    const h = await this.#history().catch(() => null);
-    if (!h) return;
-    this.#can = { back: h.back !== undefined, forward: h.forward !== undefined };
-    this.title = h.here?.title ?? '';
-    this.url = h.here?.url ?? this.url;
+    const history = await this.#history().catch(() => null);
+    if (!history) return;
+    this.#can = { back: history.back !== undefined, forward: history.forward !== undefined };
+    this.title = history.here?.title ?? '';
+    this.url = history.here?.url ?? this.url;
     this.#tell('state', { url: this.url, title: this.title, loading: this.loading, ...this.#can });
   }
 
@@ -440,10 +440,10 @@ export class ChromiumView implements View {
   async capture({ maxWidth = Infinity } = {}): Promise<{ png: Uint8Array; width: number; height: number } | null> {
     this.#closeDialog(false); // the browser draws nothing while a dialog is open
     const shoot = async () => {
-      const { cssVisualViewport: v, visualViewport: inPixels } = await this.page.send('Page.getLayoutMetrics');
-      if (!v.clientWidth || !v.clientHeight) return null;
+      const { cssVisualViewport: viewport, visualViewport: inPixels } = await this.page.send('Page.getLayoutMetrics');
+      if (!viewport.clientWidth || !viewport.clientHeight) return null;
       const scale = Math.min(1, maxWidth / inPixels.clientWidth); // on a dense screen, each pixel of the page takes up several
-      const clip = { x: v.pageX, y: v.pageY, width: v.clientWidth, height: v.clientHeight, scale };
+      const clip = { x: viewport.pageX, y: viewport.pageY, width: viewport.clientWidth, height: viewport.clientHeight, scale };
       const { data } = await this.page.send('Page.captureScreenshot', { clip });
       const png = Buffer.from(data, 'base64');
       return { png, width: png.readUInt32BE(16), height: png.readUInt32BE(20) };

@@ -20,7 +20,12 @@ const ZOOM_KEYS: Record<ZoomStep, [key: string, code: string, keyCode: number]> 
   out: ['-', 'Minus', 189],
   actual: ['0', 'Digit0', 48],
 };
-const rectOf = (b: Protocol.Browser.Bounds): Rect => ({ x: b.left!, y: b.top!, width: b.width!, height: b.height! });
+const rectOf = (bounds: Protocol.Browser.Bounds): Rect => ({
+  x: bounds.left!,
+  y: bounds.top!,
+  width: bounds.width!,
+  height: bounds.height!,
+});
 /** Longer than it takes to maximise a window. */
 const LASTING_MS = 500;
 /** A window that has not moved for this long has been released by the user. */
@@ -101,8 +106,8 @@ export class ChromiumWindow implements AppWindow {
     });
     this.#loads = new PageLoads(page, targetId, this.url);
     this.ready = Promise.race([this.bridge.reached, next(this.#loads.failed), next(this.#closed)]);
-    const off = pipe.on('Target.targetDestroyed', p => {
-      if (p.targetId !== targetId) return;
+    const off = pipe.on('Target.targetDestroyed', event => {
+      if (event.targetId !== targetId) return;
       off();
       clearTimeout(this.#settled);
       this.closed = true;
@@ -116,11 +121,11 @@ export class ChromiumWindow implements AppWindow {
       // Before closing, the browser asks only a page that the user has used. This counts as use.
       page.tell('Runtime.evaluate', { expression: '0', userGesture: true });
     });
-    this.#loads.failed.on(async e => {
+    this.#loads.failed.on(async failure => {
       await this.#owned;
-      if (this.#asks) this.#failed.emit(e);
+      if (this.#asks) this.#failed.emit(failure);
     });
-    page.on('Page.javascriptDialogOpening', p => this.#answerDialog(p.type));
+    page.on('Page.javascriptDialogOpening', event => this.#answerDialog(event.type));
     page.tell('Page.enable');
     page.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // only failed requests matter, not the responses
     const locale = desktop.dateLocale();
@@ -138,9 +143,9 @@ export class ChromiumWindow implements AppWindow {
       {
         press: key => void this.pressed.emit(key),
         focus: has => this.noteFocus(this.page, has),
-        menu: (m, replace) => {
+        menu: (context, replace) => {
           this.replaceWord = replace;
-          this.#menu.emit({ ...m, image: '' });
+          this.#menu.emit({ ...context, image: '' });
         },
         fullscreen: () => {},
       },
@@ -244,19 +249,19 @@ export class ChromiumWindow implements AppWindow {
   }
 
   async state() {
-    const b = await this.#bounds();
-    const bounds = b.windowState === 'normal' ? rectOf(b) : this.#normal;
-    return { bounds, maximized: b.windowState === 'maximized', minimized: b.windowState === 'minimized' };
+    const present = await this.#bounds();
+    const bounds = present.windowState === 'normal' ? rectOf(present) : this.#normal;
+    return { bounds, maximized: present.windowState === 'maximized', minimized: present.windowState === 'minimized' };
   }
 
-  async setBounds(b: Partial<Rect>): Promise<void> {
-    this.#normal = { ...this.#normal, ...b };
+  async setBounds(wanted: Partial<Rect>): Promise<void> {
+    this.#normal = { ...this.#normal, ...wanted };
     const place = () =>
       this.#setBounds({
-        ...(b.x !== undefined && { left: b.x }),
-        ...(b.y !== undefined && { top: b.y }),
-        ...(b.width && { width: b.width }),
-        ...(b.height && { height: b.height }),
+        ...(wanted.x !== undefined && { left: wanted.x }),
+        ...(wanted.y !== undefined && { top: wanted.y }),
+        ...(wanted.width && { width: wanted.width }),
+        ...(wanted.height && { height: wanted.height }),
       });
     // The browser restores its windows by itself, and may have opened this one maximised, in which case its size cannot be set.
     await place().catch(() => this.restore().then(place));

@@ -47,10 +47,13 @@ export class ChromiumWindows implements Windows {
     private readonly channels: ChannelTable,
     private readonly scriptCall: ScriptCall,
   ) {
-    browser.pipe.on('Target.targetCreated', ({ targetInfo: t }) => {
-      if (t.type !== 'page') return; // the developer tools and the print dialog become a "page" only later, and may stay
-      this.#unknown.set(t.targetId, this.#open.get(t.openerId ?? '') ?? this.all().find(w => w.focused) ?? this.all()[0]);
-      this.#meet(t);
+    browser.pipe.on('Target.targetCreated', ({ targetInfo: target }) => {
+      if (target.type !== 'page') return; // the developer tools and the print dialog become a "page" only later, and may stay
+      this.#unknown.set(
+        target.targetId,
+        this.#open.get(target.openerId ?? '') ?? this.all().find(window => window.focused) ?? this.all()[0],
+      );
+      this.#meet(target);
     });
     browser.pipe.on('Target.targetInfoChanged', ({ targetInfo }) => this.#meet(targetInfo));
   }
@@ -80,8 +83,8 @@ export class ChromiumWindows implements Windows {
   /** Begins to open this page, for the first call of `open`. */
   openAhead(page: string, onClosed: () => void): void {
     let callFor!: Ahead['callFor'];
-    const known = new Promise<WindowOptions>(r => {
-      callFor = r;
+    const known = new Promise<WindowOptions>(resolve => {
+      callFor = resolve;
     });
     this.#ahead = { opened: this.#openPage(page, known), callFor, onClosed };
     this.#ahead.opened.catch(() => {}); // the call of `open` gets the error
@@ -97,24 +100,24 @@ export class ChromiumWindows implements Windows {
   /** Opens windows one at a time, since a new page does not say which call it belongs to. */
   #openPage(page: string, known: Promise<WindowOptions>): Promise<ChromiumWindow> {
     const opened = this.#turn.then(async () => {
-      const made = new Promise<ChromiumWindow>(r => {
-        this.#next = { options: known, made: r };
+      const made = new Promise<ChromiumWindow>(resolve => {
+        this.#next = { options: known, made: resolve };
       });
       this.ready = known.then(() => within(BRIDGE_MS, made, null)).catch(() => {}); // if the window is closed at once, this fails below
       const { manifestId, origin, pipe } = this.browser;
       const launched = pipe.send('PWA.launch', { manifestId, url: origin + page }).then(() => made);
-      const w = await within(OPEN_MS, launched, null).catch(e => {
+      const window = await within(OPEN_MS, launched, null).catch(e => {
         throw new Error(NO_WINDOW, { cause: e });
       });
-      if (!w) throw new Error(NO_WINDOW);
-      const { options } = w;
+      if (!window) throw new Error(NO_WINDOW);
+      const { options } = window;
       const bounds = await this.#place(options);
-      if (bounds) await w.setBounds(bounds);
-      if (options.maximized) await w.openMaximized();
-      await w.ready;
+      if (bounds) await window.setBounds(bounds);
+      if (options.maximized) await window.openMaximized();
+      await window.ready;
       // GNOME on Wayland ignores a size that is set too early.
-      if (bounds && !options.maximized && (await w.state()).bounds.width !== bounds.width) await w.setBounds(bounds);
-      return w.handOver();
+      if (bounds && !options.maximized && (await window.state()).bounds.width !== bounds.width) await window.setBounds(bounds);
+      return window.handOver();
     });
     this.#turn = opened.catch(() => {});
     return opened;
@@ -136,43 +139,43 @@ export class ChromiumWindows implements Windows {
 
   async #adopt(targetId: string, known: Promise<WindowOptions>): Promise<ChromiumWindow> {
     const { pipe } = this.browser;
-    const offDestroyed = pipe.on('Target.targetDestroyed', p => {
-      if (p.targetId === targetId) this.#ahead?.onClosed();
+    const offDestroyed = pipe.on('Target.targetDestroyed', event => {
+      if (event.targetId === targetId) this.#ahead?.onClosed();
     });
     const [page, options] = await Promise.all([pipe.attach(targetId), known]).finally(offDestroyed);
-    const w = new ChromiumWindow(this.browser, targetId, page, options, this.channels, this.scriptCall);
-    w.pressed.on(key => void this.#press(w, key).catch(e => console.error('[menu]', e)));
-    this.opening.emit(w);
-    this.#open.set(targetId, w);
-    const pings = setInterval(() => void this.#ping(w), PING_EVERY_MS);
-    const off = options.parent?.onClosed(() => void w.destroy());
-    w.onClosed(() => {
+    const window = new ChromiumWindow(this.browser, targetId, page, options, this.channels, this.scriptCall);
+    window.pressed.on(key => void this.#press(window, key).catch(e => console.error('[menu]', e)));
+    this.opening.emit(window);
+    this.#open.set(targetId, window);
+    const pings = setInterval(() => void this.#ping(window), PING_EVERY_MS);
+    const off = options.parent?.onClosed(() => void window.destroy());
+    window.onClosed(() => {
       off?.();
       clearInterval(pings);
       this.#open.delete(targetId);
       if (this.#open.size === 0) this.allClosed.emit();
     });
-    await w.windowId;
-    return w;
+    await window.windowId;
+    return window;
   }
 
-  async #press(w: ChromiumWindow, key: string): Promise<void> {
-    const menu: MenuLine[] = this.menu(w);
-    if (key === 'Alt' || key === 'F10') await w.showMenu(menu, null);
+  async #press(window: ChromiumWindow, key: string): Promise<void> {
+    const menu: MenuLine[] = this.menu(window);
+    if (key === 'Alt' || key === 'F10') await window.showMenu(menu, null);
     else await findItem(menu, key)?.click?.();
   }
 
   /** The windows that do not respond. Each is reported only once. */
   #silent = new Set<ChromiumWindow>();
-  async #ping(w: ChromiumWindow): Promise<void> {
+  async #ping(window: ChromiumWindow): Promise<void> {
     const { exitCode, signalCode } = this.browser.process;
     const hasEnded = exitCode !== null || signalCode !== null;
-    if (hasEnded || this.#silent.has(w)) return;
-    const answer = w.page.send('Runtime.evaluate', { expression: '0' }).catch(() => {}); // the page has gone or crashed
+    if (hasEnded || this.#silent.has(window)) return;
+    const answer = window.page.send('Runtime.evaluate', { expression: '0' }).catch(() => {}); // the page has gone or crashed
     if ((await within(PING_LIMIT_MS, answer, 'late')) !== 'late') return;
-    this.#silent.add(w);
-    this.unresponsive.emit(w.url);
+    this.#silent.add(window);
+    this.unresponsive.emit(window.url);
     await answer;
-    this.#silent.delete(w);
+    this.#silent.delete(window);
   }
 }
