@@ -11,7 +11,7 @@ const texts = [...pages, ...tasks].flatMap(({ title, text }) => (text ? [[title,
 const NESTED = '<ul><li>One<ol><li><b>Two</b>: <a data-docref="3">three</a></li><li>Four</li></ol></li></ul>';
 
 test.each([...texts, ['Lists in lists', NESTED] as const])(
-  '"%s" stays as it is when an agent writes it again, and all but the word that it corrects',
+  '"%s" stays as it is when an agent writes it again, and all but the word that it corrects or the item that it adds',
   (_, html) => {
     const text = htmlToMarkdown(html);
     expect(rewriteHtml(html, text)).toBe(html);
@@ -22,6 +22,11 @@ test.each([...texts, ['Lists in lists', NESTED] as const])(
       const corrected = rewriteHtml(html, now);
       expect(htmlToMarkdown(corrected)).toBe(now);
       expect(plain(corrected.replace('XYZ', ''))).toBe(plain(html));
+    }
+    for (const { 0: mark, index } of text.matchAll(/^- /gm)) {
+      const longer = rewriteHtml(html, `${text.slice(0, index)}${mark}XYZ\n${text.slice(index)}`);
+      expect(longer.replace(/<li>(?:<input type="checkbox"> )?XYZ<\/li>/, '')).toBe(html);
+      expect(longer).not.toBe(html);
     }
   },
 );
@@ -41,8 +46,26 @@ test.each<[stored: string, text: string, now: string, html: string]>([
   [`<p>a</p><p>${LINK}</p>`, 'a\nb', '```\na\nb\n```', '<pre><code>a\nb</code></pre>'],
   [`<p>a</p><hr><p>${LINK}</p>`, 'a\nb', 'a\n\nc **d**\n\nb', `<p>a</p>\n<p>c <strong>d</strong></p>\n<hr><p>${LINK}</p>`],
   [`<div>${LIST}</div><p>c</p>`, '- a\n- b\n\nc', '- a\n- b', `<div>${LIST}</div>`],
-  [LIST, '- a\n- b', '- a\n- b\n- c', `<ul><li>a</li><li>${LINK}</li>\n<li>c</li>\n</ul>`],
-  [LIST, '- a\n- b', '- b', `<ul>\n<li>${LINK}</li>\n</ul>`],
+  [LIST, '- a\n- b', '- a\n- b\n- c', `<ul><li>a</li><li>${LINK}</li><li>c</li></ul>`],
+  [
+    `<ul><li>a<ul><li>${LINK}</li><li>c</li></ul></li><li>d</li></ul>`,
+    '- a\n- b\n- c\n\n- d',
+    '- a\n- b\n\n- d',
+    `<ul><li>a<ul><li>${LINK}</li></ul></li><li>d</li></ul>`,
+  ],
+  [
+    `<ol><li>a:<pre><code>b</code></pre></li><li>${LINK}</li></ol><p>c</p>`,
+    '1. a:\n```\nb\n```\n\n2. b\nc',
+    '1. a:\n```\nb\n```\n\n2. b\n3. d\nc',
+    `<ol><li>a:<pre><code>b</code></pre></li><li>${LINK}</li><li>d</li></ol><p>c</p>`,
+  ],
+  [
+    `<ol><li>a<ul><li>${LINK}</li></ul></li><li>c</li></ol>`,
+    '1. a\n- b\n\n2. c',
+    '1. a\n- b\n\n2. **d**\n3. c',
+    `<ol><li>a<ul><li>${LINK}</li></ul></li><li><strong>d</strong></li><li>c</li></ol>`,
+  ],
+  [LIST, '- a\n- b', '- b', `<ul><li>${LINK}</li></ul>`],
   ['<p>a</p><p>- b</p>', 'a\n- b', 'a\n- b\n- c', '<p>a</p>\n<ul>\n<li>b</li>\n<li>c</li>\n</ul>'],
   ['<p>1 < 2 <b>and</b> 3</p>', '1 **and** 3', '1 **and** 4', '<p>1 <strong>and</strong> 4</p>'],
 ])('%j reads as %j, and with %j becomes %j', (stored, text, now, html) => {

@@ -10,6 +10,8 @@ const EMPTY_TAG = /^<(?:br|hr|input|col)\b/i;
 const TAG_OR_WORDS = /<[^<>]*>|[^\s<](?:[^\n<]*[^\s<])?/g;
 const INLINE_CODE = /<code(?:\s[^<>]*)?>([^<>`]+)<\/code>/gi;
 const BOLD_OR_ITALIC = /<(strong|b|em|i)(?:\s[^<>]*)?>(?=\S)((?:[^<*]|<(?!\/?\1\b))+)<\/\1>/gi;
+/** The mark of an item, as agents read it. */
+const ITEM = /^(?:-|\d+\.) /;
 /** Stands on both sides of words. HTML cannot contain it. */
 const EDGE = '\0';
 
@@ -27,14 +29,16 @@ const withInlineMarks = (line: string) =>
 /** The text of HTML with the marks that `markdownToHtml` turns back. */
 export function htmlToMarkdown(html: string): string {
   let isCode = false;
-  const tidy = html.replace(/(?<=<\/li>)\s+/gi, ''); // or blank lines would stand between the items
-  const marked = tidy.split(LINE_TAG).map((part, at) => {
+  const tidy = html.replace(/(?<=<\/li>|<input\b[^<>]*>)\s+/gi, ''); // or blanks would stand between the items, and after a box
+  const marked = tidy.split(LINE_TAG).map((part, at, parts) => {
     if (at % 2 === 0) return isCode ? part : part.replace(/\S.*\S/s, withInlineMarks);
     const heading = /^<h([1-6])\b/i.exec(part);
     if (heading) return `${part}${'#'.repeat(Number(heading[1]))} `;
     if (!/^<\/?pre\b/i.test(part)) return part;
     isCode = !part.startsWith('</');
-    return isCode ? `${part}\`\`\`\n` : `\n\`\`\`${part}`;
+    // Below a step, code can follow the text directly.
+    const start = /\S$/.test(parts[at - 1]!) ? '\n```\n' : '```\n';
+    return isCode ? `${part}${start}` : `\n\`\`\`${part}`;
   });
   return textOfHtml(marked.join(''), '- ');
 }
@@ -89,6 +93,34 @@ function reword(html: string, markdown: string): string | undefined {
   return html.replace(TAG_OR_WORDS, part => (isTag(part) ? part : next.next().value!));
 }
 
+/** Adds items to the lists of HTML, or removes some. The others keep their lists and boxes. Undefined if more has changed. */
+function changeItems(html: string, markdown: string): string | undefined {
+  const old = htmlToMarkdown(html).split('\n');
+  const lines = markdown.split('\n');
+  const more = lines.length - old.length;
+  const from = [...old, EDGE].findIndex((line, at) => line !== lines[at]);
+  const changed = more > 0 ? lines.slice(from, from + more) : old.slice(from, from - more);
+  if (!changed.every(line => ITEM.test(line))) return undefined;
+
+  const items = html.split(/(?=<li\b)/i);
+  const last = old.slice(0, from).filter(line => ITEM.test(line)).length;
+  const [, box = ''] = /^<li\b[^<>]*>(<input\b[^<>]*>\s*)/i.exec(items[last] ?? '') ?? [];
+  const newItem = (line: string) => `<li>${box.replace(/\schecked\b/i, '')}${inlineLine(line.replace(ITEM, ''))}</li>`;
+  const added = more > 0 ? changed.map(newItem).join('') : '';
+  const changeAt = (place: RegExp) =>
+    items.map((item, at) => {
+      if (at === last) return item.replace(place, () => added);
+      return at > last && at <= last - more ? item.replace(/^.*?<\/li>/is, '') : item;
+    });
+  // A new item belongs to the list of the item before it, or else to the list of the next one.
+  return [/(?<=<\/li>)/i, /$/]
+    .map(place => changeAt(place).join(''))
+    .find(result => htmlToMarkdown(result) === markdown)
+    ?.replace(/<([uo]l)\b[^<>]*>\s*<\/\1>/gi, '');
+}
+
+const edit = (html: string, markdown: string) => reword(html, markdown) ?? changeItems(html, markdown);
+
 /** Converts a new text that replaces `old`. Lines that were there before keep their links, mentions and colours. */
 function convert(old: string, markdown: string): string {
   const isWhole = (line: string) => line.match(/<\w/g)?.length === line.match(/<\//g)?.length;
@@ -104,14 +136,14 @@ export function rewriteHtml(stored: string, markdown: string): string {
     .replace(/\r\n?/g, '\n')
     .replace(/^```.+$/gm, '```')
     .trim();
-  const reworded = reword(stored, text);
-  if (reworded !== undefined) return reworded;
+  const edited = edit(stored, text);
+  if (edited !== undefined) return edited;
 
   let rest = `\n${text}\n`;
   let html = '';
   let replaced = '';
   const write = (added: string) => {
-    if (added) html += reword(replaced, added) ?? `${EDGE}${convert(replaced, added)}${EDGE}`;
+    if (added) html += edit(replaced, added) ?? `${EDGE}${convert(replaced, added)}${EDGE}`;
     replaced = '';
   };
   for (const block of blocksOf(stored)) {
