@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
 import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
+import { htmlToMarkdown } from './rewrite-html.js';
 
 const API = '/wiki/docs/api';
 const READ = `GET ${API}/doc/1`;
@@ -119,14 +120,22 @@ const cases: ToolCall[] = [
   ],
   ...[
     '<img src="/a.png">',
-    '<table><tr><td>a</td></tr></table>',
-    '<input type="checkbox" checked>',
+    '<table><tr><td>b</td></tr></table>',
+    '<ul><li><input type="checkbox" checked> b</li></ul>',
     '<div class="wkd-mermaid"></div>',
-  ].map((content): ToolCall => [
-    'update_wiki_page',
-    { page_id: 1, content: 'short' },
-    { sent: [READ], error: expect.stringMatching(/^This page has pictures, tables, .* Use append to add to it\.$/) as string },
-    withText(`<p>a</p>${content}`),
+  ].flatMap((more): ToolCall[] => [
+    [
+      'update_wiki_page',
+      { page_id: 1, content: 'c\n\nd\n\ne' },
+      { sent: [READ], error: expect.stringMatching(/^This text would delete pictures, tables, .* Or use append\.$/) as string },
+      withText(`<p>a</p>${more}`),
+    ],
+    [
+      'update_wiki_page',
+      { page_id: 1, content: htmlToMarkdown(`<p>corrected</p>${more}`) },
+      { sent: [READ, `POST ${API}/doc-save/1 ${JSON.stringify({ content: `<p>corrected</p>${more}` })}`] },
+      withText(`<p>a</p>${more}`),
+    ],
   ]),
   ['update_wiki_page', { page_id: 1, append: 'a' }, { sent: [expect.any(String)] as string[] }, withText('x'.repeat(25_000))],
   ['update_wiki_page', { page_id: 1 }, { sent: [], error: 'Give title, content or append.' }],

@@ -24,8 +24,9 @@ const WRITE_MAX = 200_000;
 /** The server's limit for one append. It counts characters, not UTF-16 units. */
 const APPEND_MAX_CHARS = 200_000;
 
-/** What a page would lose if it were written again in Markdown. Mentions are text; all other special blocks of the wiki are not. */
-const MORE_THAN_TEXT = /<(?:img|table|input)\b|\bwkd-(?!mention\b)/i;
+/** What Markdown cannot bring back once it is lost. Mentions are text; all other special blocks of the wiki are not. */
+const MORE_THAN_TEXT = /<(?:img|table|input)\b|<[^<>]*\bwkd-(?!mention\b)/gi;
+const countMoreThanText = (html: string) => html.match(MORE_THAN_TEXT)?.length ?? 0;
 
 const title = text(1, 255);
 const markdown = text(1, WRITE_MAX);
@@ -60,20 +61,22 @@ export interface WikiToolOptions {
 export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] => {
   const pageLimit = () => effectiveWikiPageLimit(wikiPageLimit());
 
-  /** The HTML of a page. Fails if an agent could not read all of it, and so must not replace it. */
-  async function pageToReplace(client: ToolClient, id: number): Promise<string> {
+  /** The HTML of a page's new text. Fails if the agent could not read all that the text would delete. */
+  async function newContent(client: ToolClient, id: number, text: string): Promise<string> {
     const page = await readPage(client, id);
-    if (MORE_THAN_TEXT.test(page.content ?? ''))
-      throw new Error(
-        'This page has pictures, tables, tick boxes, diagrams or embedded content, and a new text would delete them for everybody. Use append to add to it.',
-      );
     const { length } = textOfPage(page);
     const limit = pageLimit();
     if (length > limit)
       throw new Error(
         `This page is ${length} characters, over the agent wiki page limit of ${limit}, so you could not have read all of it and replacing it would drop the rest. Use append to add to it, or ask the user to raise "Agent wiki page limit" in Settings > Agents.`,
       );
-    return page.content ?? '';
+    const old = page.content ?? '';
+    const html = rewriteHtml(old, text);
+    if (countMoreThanText(html) < countMoreThanText(old))
+      throw new Error(
+        'This text would delete pictures, tables, tick boxes, diagrams or embedded content of the page for everybody. Change only words, or add list items in one place, and keep all other lines as get_wiki_page gives them. Or use append.',
+      );
+    return html;
   }
 
   return [
@@ -165,7 +168,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
     tool({
       name: 'update_wiki_page',
       description:
-        "Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit, and pages with pictures, tables, tick boxes, diagrams or embedded content, cannot be replaced, only appended to.",
+        "Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit cannot be replaced, only appended to. If a page has pictures, tables, tick boxes, diagrams or embedded content, change only words, or add list items in one place, and keep all other lines as you read them.",
       input: {
         page_id: pageId,
         title: title.optional(),
@@ -182,11 +185,9 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
         if ((content ?? append)?.trim() === '')
           throw new Error('Content cannot be empty: it would wipe the page. Pass the full new text, or use append.');
         const section = append === undefined ? undefined : sectionOf(append);
-        const page = content === undefined ? '' : await pageToReplace(client, page_id);
-
         const change = {
           ...(title !== undefined && { title }),
-          ...(content !== undefined && { content: rewriteHtml(page, content) }),
+          ...(content !== undefined && { content: await newContent(client, page_id, content) }),
         };
         const updated = Object.keys(change);
         if (updated.length > 0) await saveGuarded(client, page_id, { ...change, ...(base_modified && { base_modified }) });
