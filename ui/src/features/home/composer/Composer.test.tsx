@@ -121,13 +121,16 @@ test('tasks of the own project are offered first, also by their number, and noth
   fakeQv({
     async 'api:request'({ path, query }) {
       if (path.startsWith('/wiki/')) await wiki;
-      const found = query?.['q'] === '#12' ? tasks : [];
+      const found = /^#12?$/.test(String(query?.['q'])) ? tasks : [];
       return { ok: true, status: 200, data: query?.['project'] ? tasks.slice(2) : found };
     },
     'chat:files': () => ({ folder: true, files: [] }),
   });
   act(() => void useWorkbench.setState(({ project }) => ({ projects: [project!] })));
+  type('@#1');
+  await waitFor(() => expect(options()).toEqual(['ALP-3 Fix #12', 'ALP-12 Fix #12', '#12 Fix #12']), PATIENCE);
   type('@#12');
+  expect(options()).not.toContain('#12 Fix #12'); // until the own one is found
   await waitFor(() => expect(options()).toEqual(['ALP-12 Fix #12', 'ALP-3 Fix #12', '#12 Fix #12']), PATIENCE);
 
   type('@none');
