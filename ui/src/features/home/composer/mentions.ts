@@ -78,8 +78,7 @@ export function useMentionSearch(query: string | null, { projectId, source }: Me
   const [hasItems, setHasItems] = useState(false);
   const project = allProjects.find(({ uniqId }) => uniqId === projectId);
   // Until ALP-12 is found, Enter must not take another project's #12.
-  const taskStillFits = (task: MentionItem) =>
-    stillFits(task) && (task.description === project?.name || !typed.startsWith('#'));
+  const taskStillFits = (task: MentionItem) => stillFits(task) && (task.description === project?.name || !typed.startsWith('#'));
   const tasks = useSearch(serverQuery, () => findTasks(typed, project), SEARCH_DELAY_MS, taskStillFits, hasItems);
   const wikiQuery = serverQuery && `${source} ${serverQuery}`;
   const pages = useSearch(wikiQuery, () => findWikiPages(typed, source), SEARCH_DELAY_MS, stillFits, hasItems);
