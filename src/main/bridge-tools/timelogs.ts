@@ -170,8 +170,8 @@ export const timelogTools = [
       task_date: optionalText,
       description: optionalText,
       total_hours: totalHours,
-      start_time: optionalText,
-      end_time: optionalText,
+      start_time: optionalText.describe('Changes only together with end_time'),
+      end_time: optionalText.describe('Changes only together with start_time'),
       is_billable: z.boolean().optional(),
     },
     async run({ timelog_id, total_hours: hours, ...input }, client) {
