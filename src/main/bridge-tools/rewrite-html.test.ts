@@ -67,6 +67,12 @@ test.each<[stored: string, text: string, now: string, html: string]>([
   ],
   [LIST, '- a\n- b', '- b', `<ul><li>${LINK}</li></ul>`],
   ['<p>a</p><p>- b</p>', 'a\n- b', 'a\n- b\n- c', '<p>a</p>\n<ul>\n<li>b</li>\n<li>c</li>\n</ul>'],
+  [
+    '<p>a</p><table><tr><td></td><td>b</td></tr></table>',
+    'a\n| b',
+    'a\n\nc\n\n| b',
+    '<p>a</p>\n<p>c</p>\n<table><tr><td></td><td>b</td></tr></table>',
+  ],
   ['<p>1 < 2 <b>and</b> 3</p>', '1 **and** 3', '1 **and** 4', '<p>1 <strong>and</strong> 4</p>'],
 ])('%j reads as %j, and with %j becomes %j', (stored, text, now, html) => {
   expect(htmlToMarkdown(stored)).toBe(text);

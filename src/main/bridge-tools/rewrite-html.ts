@@ -40,7 +40,8 @@ export function htmlToMarkdown(html: string): string {
     const start = /\S$/.test(parts[at - 1]!) ? '\n```\n' : '```\n';
     return isCode ? `${part}${start}` : `\n\`\`\`${part}`;
   });
-  return textOfHtml(marked.join(''), '- ');
+  // Agents drop the blank in front of a row whose first cell is empty, which would count as a change.
+  return textOfHtml(marked.join(''), '- ').replace(/^ \| /gm, '| ');
 }
 
 /** The parts of HTML that can be replaced alone. */
