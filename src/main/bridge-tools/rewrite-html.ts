@@ -1,7 +1,7 @@
 // Agents read a page or a description as Markdown, and write all of it again to correct a word. But people also see mentions, links to
 // pages, lists in lists and more, for which our Markdown has no marks. So whatever still has the same text keeps its HTML.
 import { escapeHtml } from '../../contract/escape-html.js';
-import { textOfHtml } from '../../contract/html-text.js';
+import { isHtml, textOfHtml } from '../../contract/html-text.js';
 import { inlineLine, markdownToHtml } from './markdown.js';
 
 /** A tag that begins or ends a line, as all do that are not listed here. */
@@ -12,6 +12,8 @@ const INLINE_CODE = /<code(?:\s[^<>]*)?>([^<>`]+)<\/code>/gi;
 const BOLD_OR_ITALIC = /<(strong|b|em|i)(?:\s[^<>]*)?>(?=\S)((?:[^<*]|<(?!\/?\1\b))+)<\/\1>/gi;
 /** The mark of an item, as agents read it. */
 const ITEM = /^(?:-|\d+\.) /;
+/** An attribute, such as the description, may contain a ">". */
+const PICTURE = /<img\b(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
 /** Stands on both sides of words. HTML cannot contain it. */
 const EDGE = '\0';
 
@@ -167,4 +169,14 @@ export function rewriteHtml(stored: string, markdown: string): string {
     .replace(/<\/([uo]l)>\s*\0\s*<\1\b[^<>]*>/g, '')
     .replaceAll(EDGE, '\n')
     .trim();
+}
+
+/** An agent's new description or comment, as HTML if the old one is. Agents do not see pictures, so missing ones are added at its end. */
+export function rewriteText(stored: string | null | undefined, text: string): string {
+  if (!stored || !isHtml(stored)) return text;
+  // Markdown that speaks of tags can look like HTML, but does not begin with one.
+  const isMarkdown = !isHtml(text) || (isHtml(htmlToMarkdown(stored)) && !text.startsWith('<'));
+  const html = isMarkdown ? rewriteHtml(stored, text) : text;
+  const missing = stored.match(PICTURE)?.filter(picture => !html.includes(picture)) ?? [];
+  return missing.length > 0 ? `${html}<p>${missing.join('<br>')}</p>` : html;
 }

@@ -5,8 +5,9 @@ import { cut } from '../../contract/text.js';
 import { ServerError, type ToolClient } from './client.js';
 import { limit, optionalText, page, taskRef, text, whole } from './inputs.js';
 import type { Comment } from './records.js';
+import { rewriteText } from './rewrite-html.js';
 import { tool } from './tool.js';
-import { commentView, pageOf, relatedKey } from './views.js';
+import { commentView, pageOf, relatedKey, wholeComment } from './views.js';
 
 const ATTACHMENT_PAGE_MAX = 50;
 const ATTACHMENT_NAME_CHARS = 200;
@@ -98,7 +99,7 @@ export const taskRelationTools = [
     async run({ task_id, comment_id }, client) {
       const comment = (await client.task(task_id)).comments?.find(c => Number(c.id) === comment_id);
       if (!comment) throw new Error(`Comment ${comment_id} was not found on this task.`);
-      return commentView(comment, Infinity);
+      return wholeComment(comment);
     },
   }),
   tool({
@@ -106,8 +107,11 @@ export const taskRelationTools = [
     description: 'Replace the body of a comment on a task (your own, or any with Edit All Task permission).',
     input: { task_id: taskRef, comment_id: whole(), body: text(1) },
     async run({ task_id, comment_id, body }, client) {
-      const path = `/scrum/api/tasks/${await client.taskId(task_id)}/comments/${comment_id}`;
-      return commentView(await client.api<Comment>({ method: 'PATCH', path, body: { body } }));
+      const { id, comments } = await client.task(task_id);
+      const old = comments?.find(c => Number(c.id) === comment_id);
+      const path = `/scrum/api/tasks/${id}/comments/${comment_id}`;
+      const change = { body: rewriteText(old?.body || old?.message, body) };
+      return commentView(await client.api<Comment>({ method: 'PATCH', path, body: change }));
     },
   }),
   tool({

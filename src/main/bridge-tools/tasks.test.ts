@@ -253,7 +253,18 @@ const cases: ToolCall[] = [
   [
     'update_task_comment',
     { task_id: '4', comment_id: 2, body: 'New' },
-    { sent: [`PATCH ${TASK}/4/comments/2 {"body":"New"}`], answer: { id: 2, body: 'New' } },
+    { sent: [READ, `PATCH ${TASK}/4/comments/2 {"body":"New"}`], answer: { id: 2, body: 'New' } },
+  ],
+  [
+    'update_task_comment',
+    { task_id: '4', comment_id: 2, body: 'Now @Bo' },
+    {
+      sent: [
+        READ,
+        `PATCH ${TASK}/4/comments/2 ${JSON.stringify({ body: '<p>Now <span data-user="8">@Bo</span><img src="/a.png"></p>' })}`,
+      ],
+    },
+    server => void (server.world.comments.need(2).body = '<p>Not <span data-user="8">@Bo</span><img src="/a.png"></p>'),
   ],
   [
     'list_task_comments',

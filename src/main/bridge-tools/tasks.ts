@@ -1,10 +1,9 @@
 // Finding, reading, creating and updating tasks.
 import { z } from 'zod';
-import { isHtml } from '../../contract/html-text.js';
 import { requireRecord, type ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
 import type { TaskRow, TaskType } from './records.js';
-import { htmlToMarkdown, rewriteHtml } from './rewrite-html.js';
+import { rewriteText } from './rewrite-html.js';
 import { changedTask, patchTask, statusesOf } from './task-fields.js';
 import { taskRelationTools } from './task-relations.js';
 import { findTasks } from './task-search.js';
@@ -42,20 +41,6 @@ async function fallbackTypeId(client: ToolClient, projectId: number): Promise<nu
     types.find(t => t.short_name?.toLowerCase() === 'dev') ?? types.find(t => t.name.toLowerCase() === 'task') ?? types[0];
   if (!type) throw new Error('This project has no task types to create a task with.');
   return Number(type.id);
-}
-
-/** An attribute, such as the description, may contain a ">". */
-const PICTURE = /<img\b(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
-
-/** An agent's new description as HTML, if the old one is HTML. Agents do not see pictures, so missing ones are added at its end. */
-async function newDescription(client: ToolClient, id: number, description: string): Promise<string> {
-  const { message } = await client.task(id);
-  if (!message || !isHtml(message)) return description;
-  // Markdown that speaks of tags can look like HTML, but does not begin with one.
-  const isMarkdown = !isHtml(description) || (isHtml(htmlToMarkdown(message)) && !description.startsWith('<'));
-  const html = isMarkdown ? rewriteHtml(message, description) : description;
-  const missing = message.match(PICTURE)?.filter(picture => !html.includes(picture)) ?? [];
-  return missing.length > 0 ? `${html}<p>${missing.join('<br>')}</p>` : html;
 }
 
 export const taskTools = [
@@ -196,7 +181,7 @@ export const taskTools = [
     },
     async run({ task_id, ...fields }, client) {
       const id = await client.taskId(task_id);
-      if (fields.description !== undefined) fields.description = await newDescription(client, id, fields.description);
+      if (fields.description !== undefined) fields.description = rewriteText((await client.task(id)).message, fields.description);
       const changed = await patchTask(client, id, fields);
       if (changed.length === 0) throw new Error('Nothing to change: pass at least one field.');
       return { ...(await changedTask(client, id)), changed };

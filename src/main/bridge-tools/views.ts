@@ -34,9 +34,11 @@ const COMMENT_LIMIT = 4000;
 /** A comment, with three dots if it was cut. */
 export const plainText = (stored: string | null | undefined, limit = COMMENT_LIMIT) => shorten(writtenText(stored ?? ''), limit);
 
-/** A task's description, with the marks that `update_task` turns back. */
-export const descriptionText = ({ message }: TaskDetail) =>
-  message && isHtml(message) ? shorten(htmlToMarkdown(message), DESCRIPTION_MAX) : plainText(message, DESCRIPTION_MAX);
+/** A text with the marks that `rewriteText` turns back. */
+const markedText = (stored: string | null | undefined, limit: number) =>
+  stored && isHtml(stored) ? shorten(htmlToMarkdown(stored), limit) : plainText(stored, limit);
+
+export const descriptionText = ({ message }: TaskDetail) => markedText(message, DESCRIPTION_MAX);
 
 export function priorityCode(word: string): number {
   const code = PRIORITY_CODES.get(word.trim().toLowerCase());
@@ -106,12 +108,17 @@ export const taskView = (row: TaskRow) => ({
   parent_task_id: row.parent_task_id || null,
 });
 
-export const commentView = (comment: Comment, limit?: number) => ({
+export const commentView = (comment: Comment) => ({
   id: comment.id,
   author: fullName(comment.author_name, comment.author_last_name) || comment.user_name || '',
   user_id: comment.user_id,
   at: comment.dt_created || comment.created || '',
-  body: plainText(comment.body || comment.message, limit),
+  body: plainText(comment.body || comment.message),
+});
+
+export const wholeComment = (comment: Comment) => ({
+  ...commentView(comment),
+  body: markedText(comment.body || comment.message, Infinity),
 });
 
 /** The key of a related task. Some servers leave its number out. */
