@@ -478,6 +478,9 @@ test('the state file contains every session as it is, even one that has not chan
   const { sessions } = JSON.parse(readFileSync(statePath, 'utf8')) as { sessions: object };
   expect(sessions).toEqual(Object.fromEntries(engine.sessions));
   expect(restart().list()).toMatchObject([{ title: 'Login' }, { title: 'Then' }]);
+
+  writeFileSync(statePath, readFileSync(statePath, 'utf8').replaceAll('"startCwd"', '"unknown"'));
+  expect(restart().list(), 'from an earlier version').toMatchObject([{ startCwd: '/code/shop' }, { startCwd: '/code/shop' }]);
 });
 
 describe('links', () => {

@@ -33,7 +33,7 @@ function usableSession(key: string, stored: Record<string, unknown>): AgentSessi
   return Object.assign(session, {
     uuid: textOf(stored['uuid']) || sessionUuid(cli, externalId),
     cwd: textOf(stored['cwd']) || null,
-    startCwd: textOf(stored['startCwd']) || null,
+    startCwd: textOf(stored['startCwd']) || textOf(stored['cwd']) || null, // earlier versions stored only the present folder
     branch: textOf(stored['branch']) || null,
     startedAt: timeOf(stored['startedAt']),
     lastEventAt: timeOf(stored['lastEventAt']),
