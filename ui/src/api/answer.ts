@@ -196,7 +196,7 @@ export function useAnswer<T>(
   return answer;
 }
 
-export interface SightOptions<T> extends Omit<AnswerOptions, 'unseen'>, Pick<Renewal, 'freshFor' | 'isBusy'> {
+export interface SightOptions<T> extends AnswerOptions, Pick<Renewal, 'freshFor' | 'isBusy'> {
   /** Which changes affect what is shown. */
   isAbout?: (change: Change, shown: T | undefined) => boolean;
 }

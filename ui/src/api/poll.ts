@@ -40,13 +40,11 @@ export function startPoll(round: () => unknown, { every, first = every }: { ever
 export interface PollOptions {
   /** The milliseconds between two calls. Without it, there is no polling. */
   every?: number | null | undefined;
-  /** Also polls while the view is out of sight. */
-  unseen?: boolean | undefined;
 }
 
 /** Polls while the component is in sight, beginning after one interval. A call that was missed out of sight is made on return. */
-export function usePoll(round: () => unknown, { every, unseen = false }: PollOptions): void {
-  const awake = useInSight() || unseen;
+export function usePoll(round: () => unknown, { every }: PollOptions): void {
+  const awake = useInSight();
   const lastAt = useRef<number>(null);
   const run = useEffectEvent(() => {
     lastAt.current = Date.now();

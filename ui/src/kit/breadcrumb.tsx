@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { ChevronRight } from 'lucide-react';
-import { cx } from './cx.js';
 
 export interface Crumb {
   key: string | number;
@@ -9,16 +8,8 @@ export interface Crumb {
 }
 
 /** The ancestors of what is shown, which is its children. In a narrow pane the ancestors are shortened first. */
-export const Breadcrumb = ({
-  trail,
-  className,
-  children,
-}: {
-  trail: readonly Crumb[];
-  className?: string;
-  children: ReactNode;
-}) => (
-  <nav aria-label="Breadcrumb" className={cx('flex min-w-0 flex-1 grow-[99] basis-40 items-center gap-0.5', className)}>
+export const Breadcrumb = ({ trail, children }: { trail: readonly Crumb[]; children: ReactNode }) => (
+  <nav aria-label="Breadcrumb" className="flex min-w-0 flex-1 grow-[99] basis-40 items-center gap-0.5">
     {trail.map(({ key, label, onOpen }) => (
       <span key={key} className="flex min-w-10 shrink-[9] items-center gap-0.5 text-muted-foreground">
         <button

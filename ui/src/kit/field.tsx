@@ -2,39 +2,30 @@ import { createContext, use, useId, type ReactNode } from 'react';
 import { cx } from './cx.js';
 import { floating } from './popover.js';
 
-const FieldIds = createContext<{ id: string; describedBy: string | undefined; invalid: boolean } | null>(null);
+const FieldIds = createContext<{ id: string; 'aria-describedby': string | undefined } | null>(null);
 
-/** What a control inside a Field needs to know of it: its id, its description and whether its value was refused. */
-export function useField() {
-  const field = use(FieldIds);
-  return field ? { id: field.id, 'aria-describedby': field.describedBy, 'aria-invalid': field.invalid || undefined } : {};
-}
+/** What a control inside a Field needs to know of it: its id and that of its description. */
+export const useField = () => use(FieldIds);
 
 export interface FieldProps {
   label: string;
   hint?: ReactNode;
-  error?: ReactNode;
   className?: string;
   children: ReactNode;
 }
 
-/** A label above one control, and below it a hint or an error. */
-export function Field({ label, hint, error, className, children }: FieldProps) {
+/** A label above one control, and below it a hint. */
+export function Field({ label, hint, className, children }: FieldProps) {
   const id = useId();
-  const note = error || hint;
   return (
     <div className={cx('flex flex-col gap-1', className)}>
       <label htmlFor={id} className="text-sm font-medium">
         {label}
       </label>
-      <FieldIds value={{ id, describedBy: note ? `${id}-note` : undefined, invalid: Boolean(error) }}>{children}</FieldIds>
-      {note && (
-        <p
-          id={`${id}-note`}
-          role={error ? 'alert' : undefined}
-          className={cx('text-sm', error ? 'text-destructive' : 'text-muted-foreground')}
-        >
-          {note}
+      <FieldIds value={{ id, 'aria-describedby': hint ? `${id}-hint` : undefined }}>{children}</FieldIds>
+      {hint && (
+        <p id={`${id}-hint`} className="text-sm text-muted-foreground">
+          {hint}
         </p>
       )}
     </div>

@@ -19,19 +19,15 @@ export const List = (props: ComponentProps<'div'>) => <div onKeyDown={moveBetwee
 
 export interface ListHeadingProps extends ComponentProps<'div'> {
   icon?: ReactNode;
-  count?: ReactNode;
-  actions?: ReactNode;
 }
 
-export const ListHeading = ({ icon, count, actions, className, children, ...props }: ListHeadingProps) => (
+export const ListHeading = ({ icon, className, children, ...props }: ListHeadingProps) => (
   <div
     className={cx('flex h-7 flex-none items-center gap-1.5 px-3 text-xs text-muted-foreground [&>.lucide]:size-3', className)}
     {...props}
   >
     {icon}
     <h2 className="truncate font-medium">{children}</h2>
-    <span className="tabular-nums">{count}</span>
-    <div className="ml-auto flex items-center gap-0.5">{actions}</div>
   </div>
 );
 
@@ -116,11 +112,10 @@ export interface NavRowProps extends ComponentProps<'button'> {
   icon?: ReactNode;
   /** The page that this row leads to is in sight. */
   current?: boolean;
-  trailing?: ReactNode;
 }
 
 /** A link in a column of places to go to. The column gives the rows their margin (`p-2`). */
-export const NavRow = ({ icon, current = false, trailing, className, children, ...props }: NavRowProps) => (
+export const NavRow = ({ icon, current = false, className, children, ...props }: NavRowProps) => (
   <button
     type="button"
     data-list-row
@@ -134,6 +129,5 @@ export const NavRow = ({ icon, current = false, trailing, className, children, .
   >
     {icon}
     <span className="min-w-0 flex-1 truncate">{children}</span>
-    {trailing}
   </button>
 );

@@ -45,9 +45,9 @@ export const TilesPlaceholder = ({ tiles }: { tiles: number }) => (
   </div>
 );
 
-export const LanesPlaceholder = ({ lanes = 4 }: { lanes?: number }) => (
+export const LanesPlaceholder = () => (
   <div aria-hidden className="flex min-h-0 flex-1 gap-2 p-2">
-    {upTo(lanes).map(lane => (
+    {upTo(4).map(lane => (
       <Lane key={lane} title={<Skeleton className="h-3 w-24" />}>
         {upTo(3 - (lane % 2)).map(card => (
           <Skeleton key={card} className="h-24 rounded-lg" />

@@ -3,20 +3,13 @@ import type { ReactNode } from 'react';
 export interface SettingsSectionProps {
   title: string;
   description?: ReactNode;
-  /** Small buttons at the right of the heading. */
-  actions?: ReactNode;
   children: ReactNode;
 }
 
-export const SettingsSection = ({ title, description, actions, children }: SettingsSectionProps) => (
+export const SettingsSection = ({ title, description, children }: SettingsSectionProps) => (
   <section aria-label={title} className="not-first:mt-2">
-    <div className="flex flex-wrap items-end gap-x-4 gap-y-1">
-      <div className="min-w-0 flex-1 basis-48">
-        <h3 className="font-medium">{title}</h3>
-        {description && <p className="text-muted-foreground">{description}</p>}
-      </div>
-      {actions && <div className="flex items-center gap-1.5">{actions}</div>}
-    </div>
+    <h3 className="font-medium">{title}</h3>
+    {description && <p className="text-muted-foreground">{description}</p>}
     <div className="mt-2 divide-y divide-border rounded-lg border">{children}</div>
   </section>
 );

@@ -8,11 +8,10 @@ export interface InlineDateFieldProps {
   onSave: (date: string | null) => Promise<unknown>;
   ariaLabel: string;
   autoFocus?: boolean;
-  className?: string;
 }
 
 /** A date that is saved as soon as it is picked, or typed and confirmed. */
-export function InlineDateField({ value, onSave, ariaLabel, autoFocus, className }: InlineDateFieldProps) {
+export function InlineDateField({ value, onSave, ariaLabel, autoFocus }: InlineDateFieldProps) {
   const { shown, saving, choose } = useSavedValue(value?.slice(0, 10) || null, onSave, restingDate);
   return (
     <DateField
@@ -22,7 +21,6 @@ export function InlineDateField({ value, onSave, ariaLabel, autoFocus, className
       busy={saving}
       aria-label={ariaLabel}
       autoFocus={autoFocus}
-      className={className}
     />
   );
 }

@@ -18,7 +18,6 @@ export interface InlineSelectFieldProps {
   ariaLabel: string;
   disabled?: boolean;
   disabledReason?: string | undefined;
-  className?: string | undefined;
 }
 
 /** A choice that is saved as soon as it is made. */
@@ -31,7 +30,6 @@ export function InlineSelectField({
   ariaLabel,
   disabled = false,
   disabledReason,
-  className,
 }: InlineSelectFieldProps) {
   const { shown, saving, choose } = useSavedValue(value, onSave);
   const pick = (picked: string) => {
@@ -55,7 +53,6 @@ export function InlineSelectField({
       busy={saving}
       disabled={disabled}
       aria-label={ariaLabel}
-      className={className}
     />
   );
   if (!disabled || !disabledReason) return select;

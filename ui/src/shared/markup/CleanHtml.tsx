@@ -1,9 +1,8 @@
 import { useMemo } from 'react';
-import { cx } from '../../kit/cx.js';
 import { sanitizeHtml } from './sanitize-html.js';
 
 /** HTML that people have written, such as descriptions and comments. */
-export function CleanHtml({ html, className }: { html: string | null | undefined; className?: string }) {
+export function CleanHtml({ html }: { html: string | null | undefined }) {
   const __html = useMemo(() => sanitizeHtml(html), [html]);
-  return <div className={cx('markup', className)} dangerouslySetInnerHTML={{ __html }} />;
+  return <div className="markup" dangerouslySetInnerHTML={{ __html }} />;
 }
