@@ -77,8 +77,8 @@ export function useMentionSearch(query: string | null, { projectId, source }: Me
   const stillFits = ({ label }: MentionItem) => searchFor(typed)(label);
   const [hasItems, setHasItems] = useState(false);
   const project = allProjects.find(({ uniqId }) => uniqId === projectId);
-  // Until ALP-12 is found, Enter must not take another project's #12.
-  const taskStillFits = (task: MentionItem) => stillFits(task) && (task.description === project?.name || !typed.startsWith('#'));
+  // In a project whose tasks are called ALP-12, only other projects' keys contain "#12". Enter must not take one of them meanwhile.
+  const taskStillFits = (task: MentionItem) => !(project?.shortName && typed.startsWith('#')) && stillFits(task);
   const tasks = useSearch(serverQuery, () => findTasks(typed, project), SEARCH_DELAY_MS, taskStillFits, hasItems);
   const wikiQuery = serverQuery && `${source} ${serverQuery}`;
   const pages = useSearch(wikiQuery, () => findWikiPages(typed, source), SEARCH_DELAY_MS, stillFits, hasItems);
