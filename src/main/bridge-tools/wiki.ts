@@ -28,9 +28,8 @@ const APPEND_MAX_CHARS = 200_000;
 const MORE_THAN_TEXT = /<(?:img|table|input)\b|<[^<>]*\bwkd-(?!mention\b)/gi;
 const countMoreThanText = (html: string) => html.match(MORE_THAN_TEXT)?.length ?? 0;
 
-/** Without this, agents write tables, and people see lines of "|". */
-const MARKS =
-  'Of Markdown, pages take headings, lists of one level, bold, italic, code and web links. All else, such as tables, tick boxes and quotes, shows as typed.';
+/** Without this, agents write tables, and people see lines of "|". It belongs to the inputs, since `find_tools` cuts descriptions. */
+const MARKS = 'Shown are headings, flat lists, bold, italic, code and web links, but no tables, tick boxes or quotes';
 
 const title = text(1, 255);
 const markdown = text(1, WRITE_MAX);
@@ -147,10 +146,11 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
     }),
     tool({
       name: 'create_wiki_page',
-      description: `Write a new wiki page in Markdown: in the given space, or else in the project's own wiki space (created for the project when it has none and you may create spaces), optionally under a parent page. Link it to the task you work on (task_id) and/or the project, so the team finds it from there. Use it for specs, screen descriptions, decisions, how-tos and release notes. ${MARKS}`,
+      description:
+        "Write a new wiki page in Markdown: in the given space, or else in the project's own wiki space (created for the project when it has none and you may create spaces), optionally under a parent page. Link it to the task you work on (task_id) and/or the project, so the team finds it from there. Use it for specs, screen descriptions, decisions, how-tos and release notes.",
       input: {
         title,
-        content: markdown.describe('Page text in Markdown'),
+        content: markdown.describe(`Page text in Markdown. ${MARKS}`),
         space_id: whole().optional(),
         project_id: projectRef
           .optional()
@@ -170,12 +170,13 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
     }),
     tool({
       name: 'update_wiki_page',
-      description: `Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit cannot be replaced, only appended to. If a page has pictures, tables, tick boxes, diagrams or embedded content, change only words, or add list items in one place, and keep all other lines as you read them. ${MARKS}`,
+      description:
+        "Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit cannot be replaced, only appended to. If a page has pictures, tables, tick boxes, diagrams or embedded content, change only words, or add list items in one place, and keep all other lines as you read them.",
       input: {
         page_id: pageId,
         title: title.optional(),
-        content: markdown.optional().describe('New page text in Markdown, replacing the old (never empty)'),
-        append: markdown.optional().describe('Markdown to add at the end of the page'),
+        content: markdown.optional().describe(`New page text in Markdown, replacing the old (never empty). ${MARKS}`),
+        append: markdown.optional().describe(`Markdown to add at the end of the page. ${MARKS}`),
         base_modified: text(0, 64)
           .optional()
           .describe('The modified value from get_wiki_page; the replace is refused if the page changed since'),
