@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { Terminal } from '@xterm/xterm';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { sendComposedText } from './input-method.js';
+import { sendText } from './input-method.js';
 
 beforeEach(() => void vi.useFakeTimers());
 
@@ -34,6 +34,7 @@ function keyboardOf({ textarea }: Terminal) {
     tell('compositionend', { data: text });
   }
   return {
+    tell,
     press,
     compose,
     end,
@@ -66,12 +67,14 @@ test.each<[string, string, (keys: ReturnType<typeof keyboardOf>) => void]>([
   ],
   [
     'Vietnamese, and accents of their own keys',
-    'tiếng ê^[a',
+    'tiếng ê\r^[a',
     keys => {
       for (const text of ['t', 'tiê', 'tiếng']) keys.compose(text);
       keys.end('tiếng ');
+      keys.press('Dead', 222);
       keys.compose('^');
       keys.end('ê');
+      keys.press('Enter', 13);
       keys.compose('^');
       keys.press('AltGraph', 225);
       keys.end('^[');
@@ -79,20 +82,21 @@ test.each<[string, string, (keys: ReturnType<typeof keyboardOf>) => void]>([
     },
   ],
   [
-    'Ctrl+C in a word, and an emoji from a window of the system',
+    'Ctrl+C in a word, and an emoji from a window of the system after Ctrl+0',
     '\x03ですA😀',
     keys => {
       keys.compose('で');
       keys.press('c', 67, { ctrlKey: true });
       keys.end('です');
       keys.type('A');
+      keys.tell('keypress', { key: '0', charCode: 48, ctrlKey: true }); // inserts nothing
       keys.insert('😀');
     },
   ],
 ])('a program gets what an input method enters, once and in order: %s', (_, expected, write) => {
   const terminal = new Terminal();
   terminal.open(document.body.appendChild(document.createElement('div')));
-  sendComposedText(terminal);
+  sendText(terminal);
   let sent = '';
   terminal.onData(data => (sent += data));
   write(keyboardOf(terminal));

@@ -8,7 +8,7 @@ import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal } from '@xterm/xterm';
 import { cleanPastes } from './clipboard.js';
-import { sendComposedText } from './input-method.js';
+import { sendText } from './input-method.js';
 import { openLink, openProgramLink } from './links.js';
 import { subscribeTheme, terminalThemeColors } from '../../stores/theme.js';
 
@@ -59,7 +59,7 @@ export function openWidget(box: HTMLElement, frame: HTMLElement): Widget {
   box.querySelector('.xterm-rows')?.removeAttribute('aria-hidden');
   if (terminal.textarea) terminal.textarea.ariaDescription = 'Ctrl+F6 leaves the terminal.'; // all other keys are its program's
   cleanPastes(terminal);
-  sendComposedText(terminal);
+  sendText(terminal);
   fitter.fit();
 
   return {
