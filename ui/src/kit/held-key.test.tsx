@@ -3,7 +3,7 @@ import { createEvent, fireEvent, render, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { KitProvider } from './provider.js';
 
-test('a double press of Enter or Escape does nothing to the field that gets the focus in between, but a later one does', () => {
+test('a double or long press of Enter or Escape does nothing to the field that gets the focus in between, but a later one does', () => {
   render(
     <KitProvider>
       <button>Send answer</button>
@@ -13,8 +13,8 @@ test('a double press of Enter or Escape does nothing to the field that gets the 
   );
   const [button, search, message] = [screen.getByRole('button'), screen.getByRole('searchbox'), screen.getByRole('textbox')];
   /** Whether the press reaches the control. */
-  function press(key: string, target: HTMLElement, timeStamp: number): boolean {
-    const event = createEvent.keyDown(target, { key });
+  function press(key: string, target: HTMLElement, timeStamp: number, repeat = false): boolean {
+    const event = createEvent.keyDown(target, { key, repeat });
     Object.defineProperty(event, 'timeStamp', { value: timeStamp });
     return fireEvent(target, event);
   }
@@ -26,4 +26,5 @@ test('a double press of Enter or Escape does nothing to the field that gets the 
   expect([press('Escape', button, 3000), press('Escape', search, 3100)]).toEqual([true, false]);
   expect([press('Escape', search, 4000), press('Escape', message, 4100)]).toEqual([true, false]);
   expect([press('Escape', message, 5000), press('Escape', message, 5100)], 'an agent may need two').toEqual([true, true]);
+  expect([press('Escape', search, 6000), press('Escape', message, 6700, true)]).toEqual([true, false]);
 });

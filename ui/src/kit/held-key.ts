@@ -1,12 +1,12 @@
 import { isTextField } from './focus-return.js';
 
 /** Tab and the arrow keys are left out: they move the focus themselves, and go on doing so while they are held. */
-const typesOrPresses = ({ key }: KeyboardEvent) => key.length === 1 || ['Enter', 'Delete', 'Backspace'].includes(key);
+const typesOrPresses = ({ key }: KeyboardEvent) => key.length === 1 || ['Enter', 'Escape', 'Delete', 'Backspace'].includes(key);
 
 /**
  * A held key repeats only where it was pressed. What it has opened gets the focus while the key is still down, and would take the
  * repeats as input: a form would be sent, and a list would choose its first entry. What gets the focus once something has been
- * deleted would be deleted as well. The returned function stops this.
+ * deleted or closed would be deleted or closed as well. The returned function stops this.
  */
 export function keepHeldKeyInPlace(): () => void {
   let beganAt: EventTarget | null = null;
