@@ -121,11 +121,13 @@ export interface HandoffDraft {
   openQuestions?: string;
   branch?: string;
   pullRequest?: string;
+  /** "YYYY-MM-DD" */
+  dueDate?: string;
 }
 
 /** Runs the agents' tool as the signed-in user, and fails with the tool's own sentence. */
 export function createHandoff(draft: HandoffDraft): Promise<CreateHandoffResult> {
-  const { taskId, source, state, toUser, summary, nextStep, openQuestions, branch, pullRequest } = draft;
+  const { taskId, source, state, toUser, summary, nextStep, openQuestions, branch, pullRequest, dueDate } = draft;
   return window.qv.handoff.create({
     task_id: String(taskId),
     source,
@@ -136,5 +138,6 @@ export function createHandoff(draft: HandoffDraft): Promise<CreateHandoffResult>
     ...(openQuestions && { open_questions: openQuestions }),
     ...(branch && { branch }),
     ...(pullRequest && { pull_request: pullRequest }),
+    ...(dueDate && { due_date: dueDate }),
   });
 }

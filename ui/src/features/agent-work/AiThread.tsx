@@ -27,6 +27,12 @@ import { useToday } from '../../shared/format/use-today.js';
 
 const THREAD_POLL_MS = 20_000;
 
+interface AiThreadProps {
+  task: TaskDetail;
+  /** In a narrow pane, the button for a spin-off shows only its icon. */
+  compact?: boolean;
+}
+
 async function loadThread(uniqId: string) {
   const [thread, local] = await Promise.all([fetchTaskThread(uniqId), window.qv.agentSessions().catch(() => null)]);
   const localSessions = new Map<string, WorkspaceSession>(local?.sessions.map(session => [session.uuid, session]));
@@ -36,7 +42,7 @@ async function loadThread(uniqId: string) {
 /** Something is about to change: an agent is working, or its session has not reached the server yet. */
 const isLive = (entry: ThreadEntry) => ('session' in entry ? isLiveStatus(entry.session.status) : !entry.neverStarted);
 
-function Thread({ task }: { task: TaskDetail }) {
+function Thread({ task, compact = false }: AiThreadProps) {
   const { value, error, loading, reload } = useAnswerInSight(() => loadThread(task.uniq_id), [task.uniq_id]);
   const profiles = useAnswerInSight(fetchAgentProfiles, []);
   /** The dialog is open. `from` is the session that the new agent continues. */
@@ -89,6 +95,7 @@ function Thread({ task }: { task: TaskDetail }) {
             kind="quiet"
             size="sm"
             icon={<GitFork />}
+            folds={compact}
             disabled={!thread || !mayStart}
             title={mayStart ? undefined : TASK_AGENT_NO_RIGHTS_MESSAGE}
             onClick={() => setSpinningOff({ from: ownSession })}
@@ -133,11 +140,11 @@ function Thread({ task }: { task: TaskDetail }) {
 }
 
 /** What agents have done on a task, by day. Only the desktop server has this. */
-export const AiThread = ({ task }: { task: TaskDetail }) =>
-  isV4(task) ? (
+export const AiThread = (props: AiThreadProps) =>
+  isV4(props.task) ? (
     <SectionCard title="AI work" icon={<Bot />}>
       <p className="text-muted-foreground">Agent activity for v4 tasks arrives with the Agent Board link to v4.</p>
     </SectionCard>
   ) : (
-    <Thread key={task.uniq_id} task={task} />
+    <Thread key={props.task.uniq_id} {...props} />
   );

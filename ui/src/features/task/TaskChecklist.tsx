@@ -27,6 +27,7 @@ export interface TaskChecklistProps {
   taskId: number;
   source: Source;
   checklist: TaskChecklistData;
+  readOnly?: boolean;
   onChange: (checklist: TaskChecklistData) => void;
 }
 
@@ -64,7 +65,7 @@ function NewItem({ draftKey, onAdd }: NewItemProps) {
   );
 }
 
-export function TaskChecklist({ taskId, source, checklist, onChange }: TaskChecklistProps) {
+export function TaskChecklist({ taskId, source, checklist, readOnly = false, onChange }: TaskChecklistProps) {
   /** The items that are being changed, or are waiting for that. */
   const [busy, setBusy] = useState<readonly number[]>([]);
   const lastChange = useRef<Promise<unknown>>(Promise.resolve());
@@ -128,6 +129,7 @@ export function TaskChecklist({ taskId, source, checklist, onChange }: TaskCheck
                   <Checkbox
                     aria-label={`Complete ${label}`}
                     checked={is_completed}
+                    disabled={readOnly}
                     aria-disabled={busy.includes(id) || undefined}
                     className={cx(busy.includes(id) && 'opacity-0')}
                     onCheckedChange={() => void tick(id, !is_completed)}
@@ -143,20 +145,24 @@ export function TaskChecklist({ taskId, source, checklist, onChange }: TaskCheck
                 >
                   {label}
                 </span>
-                <IconButton
-                  label={`Delete ${label}`}
-                  size="sm"
-                  icon={<Trash2 />}
-                  aria-disabled={busy.includes(id) || undefined}
-                  onClick={() => void change(id, () => send('DELETE', `/${id}`))}
-                  className="mt-0.5 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
-                />
+                {!readOnly && (
+                  <IconButton
+                    label={`Delete ${label}`}
+                    size="sm"
+                    icon={<Trash2 />}
+                    aria-disabled={busy.includes(id) || undefined}
+                    onClick={() => void change(id, () => send('DELETE', `/${id}`))}
+                    className="mt-0.5 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+                  />
+                )}
               </li>
             ))}
           </ul>
         </section>
       ))}
-      <NewItem draftKey={`checklist task ${source} ${taskId}`} onAdd={title => send('POST', '', { title: title.trim() })} />
+      {!readOnly && (
+        <NewItem draftKey={`checklist task ${source} ${taskId}`} onAdd={title => send('POST', '', { title: title.trim() })} />
+      )}
     </SectionCard>
   );
 }

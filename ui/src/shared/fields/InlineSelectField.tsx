@@ -18,6 +18,7 @@ export interface InlineSelectFieldProps {
   ariaLabel: string;
   disabled?: boolean;
   disabledReason?: string | undefined;
+  className?: string | undefined;
 }
 
 /** A choice that is saved as soon as it is made. */
@@ -30,6 +31,7 @@ export function InlineSelectField({
   ariaLabel,
   disabled = false,
   disabledReason,
+  className,
 }: InlineSelectFieldProps) {
   const { shown, saving, choose } = useSavedValue(value, onSave);
   const pick = (picked: string) => {
@@ -53,6 +55,7 @@ export function InlineSelectField({
       busy={saving}
       disabled={disabled}
       aria-label={ariaLabel}
+      className={className}
     />
   );
   if (!disabled || !disabledReason) return select;

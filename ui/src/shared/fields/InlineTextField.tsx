@@ -1,4 +1,4 @@
-import { use, useEffect, useEffectEvent, useRef, useState, type KeyboardEvent } from 'react';
+import { use, useEffect, useEffectEvent, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { cx } from '../../kit/cx.js';
 import { FieldProblem } from '../../kit/field.js';
 import { focusIfLost } from '../../kit/focus-return.js';
@@ -8,6 +8,8 @@ import { holdInToast, saveEntered } from './save-with-toast.js';
 
 export interface InlineTextFieldProps {
   value: string | null | undefined;
+  /** What the closed field shows in place of the value. */
+  display?: ReactNode;
   placeholder?: string;
   /** What is wrong with a text, in words for the user. */
   validate?: (text: string) => string | null | undefined;
@@ -42,6 +44,7 @@ const focusAll = (input: HTMLInputElement | null) => {
  */
 export function InlineTextField({
   value,
+  display,
   placeholder = '-',
   validate,
   onSave,
@@ -121,11 +124,11 @@ export function InlineTextField({
           'field-width relative min-h-7 min-w-0 border border-transparent pr-6.5 pl-2 text-left transition-colors hover:rounded-md hover:bg-hover focus-visible:rounded-md',
           sent === null ? 'mark-pencil hover:mark focus-visible:mark' : 'text-muted-foreground',
           !wrap && 'truncate',
-          !shown && 'text-muted-foreground',
+          !display && !shown && 'text-muted-foreground',
           className,
         )}
       >
-        {shown || placeholder}
+        {sent === null ? display || saved || placeholder : sent || placeholder}
         {sent !== null && <Spinner className="absolute top-1.5 right-2 mt-px" />}
       </button>
     );

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, type KeyboardEvent } from 'react';
+import { cx } from '../../../kit/cx.js';
 import { useHasDarkBackground } from '../../../stores/theme-mode.js';
 import { enhanceWikiBody } from './enhance-wiki-body.js';
 import { ADDRESSLESS_LINKS, routeWikiClick, type WikiLinkTargets } from './links.js';
@@ -9,6 +10,7 @@ export interface WikiContentProps extends WikiLinkTargets {
   html: string;
   /** The page's `frontmatter`: the values of the variables in its text. */
   properties?: readonly { key: string; value: string }[] | undefined;
+  className?: string;
 }
 
 function followLinkOnEnter({ key, target }: KeyboardEvent): void {
@@ -16,7 +18,7 @@ function followLinkOnEnter({ key, target }: KeyboardEvent): void {
 }
 
 /** The body of a wiki page. React renders only the container; its content belongs to `enhanceWikiBody`. */
-export function WikiContent({ html, properties = [], ...targets }: WikiContentProps) {
+export function WikiContent({ html, properties = [], className, ...targets }: WikiContentProps) {
   const container = useRef<HTMLDivElement>(null);
   const { source } = targets;
   // Diagrams are drawn for either a light or a dark background.
@@ -32,7 +34,7 @@ export function WikiContent({ html, properties = [], ...targets }: WikiContentPr
   return (
     <div
       ref={container}
-      className="wiki-body markup"
+      className={cx('wiki-body markup', className)}
       onClick={event => routeWikiClick(event, targets)}
       onKeyDown={followLinkOnEnter}
     />
