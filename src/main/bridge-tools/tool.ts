@@ -68,9 +68,12 @@ export function tool<S extends z.ZodRawShape>(written: {
 export const problemsOf = ({ issues }: z.ZodError): string =>
   issues.map(issue => `${issue.path.join('.')}: ${issue.message}`).join('; ');
 
+/** Gemini CLI gives this input to all tools. It obeys it by itself, but also sends it to them. */
+const OWN_INPUT_OF_GEMINI = 'wait_for_previous';
+
 /** Names the inputs that a tool does not have. They are dropped, and its answer alone would look as if they had counted. */
 export function unusedInputs({ name, input }: Pick<ToolDefinition, 'name' | 'input'>, given: object = {}): string {
-  const unknown = Object.keys(given).filter(key => !Object.hasOwn(input.shape, key));
+  const unknown = Object.keys(given).filter(key => !Object.hasOwn(input.shape, key) && key !== OWN_INPUT_OF_GEMINI);
   return unknown.length > 0 ? `Not used, since ${name} has no such input: ${unknown.join(', ')}` : '';
 }
 

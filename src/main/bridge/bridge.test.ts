@@ -193,7 +193,7 @@ test('tools that a connection does not list can be found and run by name', async
 
 test('an input that a tool does not have is named in the answer', async () => {
   const lean = await agent(info.leanMcpUrl);
-  const args = { task_id: '4', source: 'qd', sprint_id: 3, constructor: '' };
+  const args = { task_id: '4', source: 'qd', sprint_id: 3, constructor: '', wait_for_previous: true };
   const unused = 'Not used, since get_task has no such input: sprint_id, constructor';
   for (const call of [
     { name: 'get_task', arguments: args },
