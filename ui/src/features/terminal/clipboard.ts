@@ -10,10 +10,7 @@ export async function copySelection(terminal: Terminal): Promise<void> {
 /** Control characters except tab and line break. They could end the paste early, and the rest of the text would run as a command. */
 const CONTROLS = /(?![\t\r\n])\p{Cc}/gu;
 
-/**
- * What may be pasted before the program has written anything. Until then, a shell has not said that it supports pasting, and each
- * line would run as a command.
- */
+/** What may be pasted while a program is starting. A shell has not yet said that it supports pasting, and would run each line. */
 export function pastedBeforeStart(text: string): string {
   const line = text.replace(CONTROLS, '').replace(/[\r\n]+$/, '');
   if (!/[\r\n]/.test(line)) return line;
@@ -22,6 +19,20 @@ export function pastedBeforeStart(text: string): string {
 }
 
 const started = new WeakSet<Terminal>();
+/** Before its prompt, a shell may show a greeting, and the system what is typed. Some shells never say that they support pasting. */
+const LONGEST_GREETING_MS = 3000;
+
+function watchStart(terminal: Terminal): void {
+  const start = () => void started.add(terminal);
+  terminal.parser.registerCsiHandler({ prefix: '?', final: 'h' }, modes => {
+    if (modes.includes(2004)) start();
+    return false; // the library switches the mode on
+  });
+  const output = terminal.onWriteParsed(() => {
+    output.dispose();
+    setTimeout(start, LONGEST_GREETING_MS);
+  });
+}
 
 /** Everything that is pasted into a terminal goes through here. */
 export const paste = (terminal: Terminal, text: string): void =>
@@ -29,7 +40,7 @@ export const paste = (terminal: Terminal, text: string): void =>
 
 /** Takes over what the browser pastes, by a key, a menu or the middle mouse button. */
 export function cleanPastes(terminal: Terminal): void {
-  terminal.onWriteParsed(() => started.add(terminal));
+  watchStart(terminal);
   const takePaste = (event: ClipboardEvent) => {
     event.preventDefault();
     event.stopPropagation();
