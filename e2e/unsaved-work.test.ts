@@ -71,10 +71,12 @@ test.each([
   await openTask();
   await button('Edit Title').click();
   await page.keyboard.type('Typed');
-  desktop.fail({ method: 'PATCH', path: '/scrum/api/tasks/4/title' }, { status: 500, error: 'The disk is full.' });
+  const error = 'The disk is full.\n'.repeat(40);
+  desktop.fail({ method: 'PATCH', path: '/scrum/api/tasks/4/title' }, { status: 500, error });
   await leave();
   const toast = page.getByRole('listitem').filter({ hasText: 'The disk is full.' });
-  await toast.getByText('Typed').waitFor();
+  const spaceBelow = (text: Element) => text.closest('li')!.getBoundingClientRect().bottom - text.getBoundingClientRect().bottom;
+  expect(await toast.getByText('Typed').evaluate(spaceBelow), 'the text is in sight').toBeGreaterThan(0);
   expect(stored().title).toBe('Fix login');
   desktop.clearRules();
   await toast.getByRole('button', { name: 'Try again' }).click();

@@ -73,7 +73,8 @@ export function Toaster() {
             closeButton: 'hidden', // `closeClicked` presses it
             icon: 'flex h-5 flex-none items-center',
             loader: 'static! transform-none!', // in the icon's place, not in the middle of the toast
-            content: 'max-h-[30vh] min-w-0 flex-1 overflow-y-auto whitespace-pre-line',
+            // After a long reason, the text below it stays in sight: what it is about, or what was not saved.
+            content: 'min-w-0 flex-1 whitespace-pre-line *:max-h-[30vh] *:overflow-y-auto',
             description: 'text-sm text-muted-foreground',
             actionButton: 'flex-none rounded-sm px-1.5 font-medium hover:bg-hover',
             cancelButton: 'flex-none rounded-sm px-1.5 text-muted-foreground hover:bg-hover',
