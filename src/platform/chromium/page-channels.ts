@@ -76,26 +76,25 @@ export class PageChannels {
   }
 
   /** Resolves when the page has handled the message. Messages arrive in order. */
-  async send(message: ToPage, options: { gesture?: boolean; context?: number } = {}): Promise<void> {
-    const contextId = options.context ?? this.#context;
+  async send(message: ToPage, contextId = this.#context): Promise<void> {
     if (contextId === null) return; // no page, nobody listens
     // JSON is also valid script, and this is twice as fast as Runtime.callFunctionOn. The only difference is a key named
     // __proto__: in a script it would set the object's prototype.
     const json = JSON.stringify(message);
     const expression = `qvReceive(${json.includes('"__proto__"') ? `JSON.parse(${JSON.stringify(json)})` : json})`;
-    await this.page.send('Runtime.evaluate', { expression, contextId, userGesture: options.gesture ?? false }).catch(() => {}); // the page has gone
+    await this.page.send('Runtime.evaluate', { expression, contextId }).catch(() => {}); // the page has gone
   }
 
   async #take(message: ToNode, context: number): Promise<void> {
     try {
       if (!message.own && !this.#allowed.has(message.channel)) throw new Error('Forbidden');
       const value = await this.call(message.channel, message.args, message.own === true);
-      if (message.n) await this.send({ answer: message.n, value }, { context });
+      if (message.n) await this.send({ answer: message.n, value }, context);
     } catch (e) {
       if (message.n)
         await this.send(
           { answer: message.n, error: `Error invoking remote method '${message.channel}': ${messageOf(e)}` },
-          { context },
+          context,
         );
       else console.error(`[page-bridge] ${message.channel}`, e);
     }

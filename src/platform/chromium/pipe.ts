@@ -25,18 +25,10 @@ interface Message {
 export class Session {
   #events = new Map<string, Signal<[unknown]>>();
 
-  /** The pipe is the session of the browser itself, and has no other pipe above it. */
-  constructor(
-    private readonly pipe: Pipe | null,
-    readonly id?: string,
-  ) {}
+  constructor(private readonly ask: (method: string, params: unknown) => Promise<unknown>) {}
 
   send<M extends keyof Commands>(method: M, ...[params]: Commands[M]['paramsType']): Promise<Commands[M]['returnType']> {
-    return this.request(method, params) as Promise<Commands[M]['returnType']>;
-  }
-
-  protected request(method: string, params: unknown): Promise<unknown> {
-    return this.pipe!.ask(method, params, this.id);
+    return this.ask(method, params) as Promise<Commands[M]['returnType']>;
   }
 
   /** Sends a command whose failure would only mean that the target is gone. */
@@ -65,7 +57,7 @@ export class Pipe extends Session {
     private readonly out: Writable,
     input: Readable,
   ) {
-    super(null);
+    super((method, params) => this.#request(method, params));
     out.on('error', () => {});
     input.on('error', () => {});
     input.on('data', (chunk: Buffer) => this.#read(chunk));
@@ -74,22 +66,15 @@ export class Pipe extends Session {
     });
   }
 
-  session(id: string): Session {
-    let session = this.#sessions.get(id);
-    if (!session) this.#sessions.set(id, (session = new Session(this, id)));
+  async attach(targetId: string): Promise<Session> {
+    const { sessionId } = await this.send('Target.attachToTarget', { targetId, flatten: true });
+    const session = new Session((method, params) => this.#request(method, params, sessionId));
+    this.#sessions.set(sessionId, session);
     return session;
   }
 
-  async attach(targetId: string): Promise<Session> {
-    return this.session((await this.send('Target.attachToTarget', { targetId, flatten: true })).sessionId);
-  }
-
-  protected override request(method: string, params: unknown): Promise<unknown> {
-    return this.ask(method, params);
-  }
-
   /** Without a session id, the command goes to the browser itself. */
-  ask(method: string, params: unknown, sessionId?: string): Promise<unknown> {
+  #request(method: string, params: unknown, sessionId?: string): Promise<unknown> {
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
       this.#waiting.set(id, { method, sessionId, resolve, reject });

@@ -203,13 +203,7 @@ export class ChromiumWindow implements AppWindow {
   async #bounds() {
     return (await this.browser.pipe.send('Browser.getWindowBounds', { windowId: await this.windowId })).bounds;
   }
-  async #setBounds(bounds: {
-    left?: number;
-    top?: number;
-    width?: number;
-    height?: number;
-    windowState?: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
-  }) {
+  async #setBounds(bounds: Protocol.Browser.Bounds) {
     await this.browser.pipe.send('Browser.setWindowBounds', { windowId: await this.windowId, bounds });
   }
 
