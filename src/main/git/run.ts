@@ -94,8 +94,7 @@ export async function gitPrefix(
 }
 
 /** Returns git's output without white space at both ends. Fails with git's last error line. */
-export const git = async (folder: string, args: readonly string[], timeLimit = LOCAL_TIMEOUT_MS): Promise<string> =>
-  (await gitOutput(folder, args, { timeLimit })).trim();
+export const git = async (folder: string, args: readonly string[]): Promise<string> => (await gitOutput(folder, args)).trim();
 
 /** After the reason for a refused merge, gh suggests options that would bypass it. */
 const GH_ADVICE = /^To .* add the `--\w+` flag\.$/gm;

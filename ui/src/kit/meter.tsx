@@ -1,7 +1,6 @@
 import type { ComponentProps } from 'react';
 import { cx } from './cx.js';
 import { Progress, type ProgressProps } from './progress.js';
-import { toneClasses, type Tone } from './tone.js';
 
 /** How much of something is used, from 0 to 100. For work that is under way, use Progress. */
 export const Meter = (props: ProgressProps & { value: number }) => <Progress role="meter" {...props} />;
@@ -9,9 +8,8 @@ export const Meter = (props: ProgressProps & { value: number }) => <Progress rol
 export interface BarPart {
   label: string;
   value: number;
-  tone?: Tone;
-  /** Any CSS colour, in place of a tone. */
-  color?: string;
+  /** Any CSS colour. */
+  color: string;
 }
 
 /** The parts of a whole. A part above 0 is always wide enough to be seen. Use Dots for the legend. */
@@ -34,7 +32,7 @@ export function StackedBar({
         <div
           key={part.label}
           title={part.label}
-          className={cx('min-w-[0.8%]', !part.color && toneClasses[part.tone ?? 'muted'].dot)}
+          className="min-w-[0.8%]"
           style={{ width: `${(part.value / total) * 100}%`, background: part.color }}
         />
       ))}
