@@ -123,7 +123,7 @@ export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAnd
 /** A page with a right-click menu: that of a window, or an embedded one. */
 export interface MenuPage {
   /** The user has right-clicked where the page has no menu of its own. The browser shows none either. */
-  onContextMenu(f: (m: MenuContext) => void): Off;
+  onContextMenu(f: (on: MenuContext) => void): Off;
   /** Shows a menu at a point of this page, which must have the focus, as it has after a right click. */
   showMenu(menu: MenuLine[], at: { x: number; y: number }): Promise<void>;
   /** Runs the command in this page. A window passes it on to the page that had the focus before its menu opened. */
@@ -157,7 +157,7 @@ export interface Windows {
    */
   menu: (of: AppWindow) => MenuLine[];
   /** Called before the page of a new window runs. */
-  onOpening(f: (w: AppWindow) => void): Off;
+  onOpening(f: (window: AppWindow) => void): Off;
   /** Resolves once `push` reaches the page. Messages that the page has sent until then are delivered afterwards. */
   open(options: WindowOptions): Promise<AppWindow>;
   all(): AppWindow[];
@@ -189,7 +189,7 @@ export interface AppWindow extends MenuPage {
   push(channel: string, payload: unknown): Promise<void>;
   /** `bounds` are those of the window when it is neither maximised nor minimised. */
   state(): Promise<{ bounds: Rect; maximized: boolean; minimized: boolean }>;
-  setBounds(b: Partial<Rect>): Promise<void>;
+  setBounds(bounds: Partial<Rect>): Promise<void>;
   /** Brings the window to the front, also when it is minimised. */
   focus(): Promise<void>;
   minimize(): Promise<void>;
@@ -248,15 +248,15 @@ export interface Session {
   /** The usual `fetch`, which here sends and stores cookies. */
   fetch(url: string, init?: RequestInit): Promise<Response>;
   cookies(url?: string): Promise<Cookie[]>;
-  setCookie(url: string, c: Partial<Cookie> & { name: string; value: string }): Promise<void>;
-  onCookieChanged(f: (c: Cookie, removed: boolean) => void): Off;
+  setCookie(url: string, cookie: Partial<Cookie> & { name: string; value: string }): Promise<void>;
+  onCookieChanged(f: (cookie: Cookie, removed: boolean) => void): Off;
   /**
    * Asks the user where to save a response of `fetch`, and returns the path of the file; null when the user cancels. The file's
    * name is the one that the server gives, else `name`, else the end of the address.
    */
   save(response: Response, name?: string): Promise<string | null>;
   /** Called whenever a download makes progress, be it one of `save` or of an embedded page. */
-  onDownload(f: (d: Download) => void): Off;
+  onDownload(f: (download: Download) => void): Off;
   /** Removes the cookies at once. Pages that open later also find nothing else that earlier ones have stored. */
   clear(): Promise<void>;
 }

@@ -1,5 +1,4 @@
-// Further logins of Claude Code and Codex, each with a configuration folder of its own. Here the app
-// only looks which files such a folder has; others read its transcripts and its name.
+// Further logins of Claude Code and Codex, each with a configuration folder of its own.
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';

@@ -1,4 +1,4 @@
-// Connects handlers with a channel table. They get requests only from the right window, with converted arguments.
+// Connects handlers with a channel table, for the right window only. Requests arrive with converted arguments, messages as sent.
 import { linesOf, type HandlersOf, type Table } from '../../contract/channel.js';
 import type { AppWindow, Channels } from '../../platform/platform.js';
 

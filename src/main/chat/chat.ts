@@ -1,4 +1,4 @@
-// The turns of the Home chat. Each message starts an agent tool outside of all projects, with the bridge as its MCP server.
+// The turns of the Home chat. Each message starts an agent tool in a folder of the app, with the bridge as its MCP server.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { sentenceOf } from '../../contract/channel.js';

@@ -1,5 +1,5 @@
-// What leaves this machine, and how it is sent: no path, no prompt and no message. The branch's name is sent, and may contain the
-// task's title.
+// What the server gets of each session, and how it is sent: no prompt, no message, and only a hash of the folder's path. It also
+// gets the branch's name, which may contain the task's title.
 import { createHash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { MAX_EVENTS_PER_BATCH, MAX_SESSIONS_PER_BATCH } from './constants.js';

@@ -1,5 +1,5 @@
-// Runs git and the GitHub CLI in a folder, with a time limit. They never ask in a terminal, but ssh may open a window for a
-// passphrase.
+// Runs git and the GitHub CLI in a folder, with a time limit. They never ask in a terminal, but may open a window, as ssh does
+// for a passphrase.
 import { stripVTControlCharacters } from 'node:util';
 import { run as runProgram, type RunOptions, type RunResult } from '../../system/run.js';
 

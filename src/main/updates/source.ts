@@ -8,7 +8,7 @@ import { reasonOf } from '../servers/api-bridge.js';
 import { USER_AGENT_TOKEN } from '../servers/cookie-stores.js';
 import { FEED_CONFIG_FILE, readFeed, readFeedConfig, type Release } from './feed.js';
 
-/** These fail with a sentence for the user, except for `install`, whose errors may be those of the file system. */
+/** These fail with a sentence for the user, or with an error of the file system. */
 export interface UpdateSource {
   newest(): Promise<Release>;
   /** Reports the percentage now and then. A build is kept only if it is exactly the one from the feed. */

@@ -67,7 +67,7 @@ export interface Browser {
 }
 
 function base32(bytes: Buffer): string {
-  const bits = [...bytes].map(b => b.toString(2).padStart(8, '0')).join('');
+  const bits = [...bytes].map(byte => byte.toString(2).padStart(8, '0')).join('');
   return (bits.match(/.{1,5}/g) ?? []).map(five => 'abcdefghijklmnopqrstuvwxyz234567'[parseInt(five.padEnd(5, '0'), 2)]).join('');
 }
 
@@ -201,8 +201,8 @@ export async function startBrowser({
   } catch (e) {
     child.kill('SIGKILL');
     await within(LAST_WORDS_MS, closed, null);
-    // It ended by itself, unless its signal is the one that was just sent, or has not arrived yet.
-    const ended = child.exitCode !== null || (child.signalCode ?? 'SIGKILL') !== 'SIGKILL';
+    const { exitCode, signalCode } = child;
+    const ended = exitCode !== null || (signalCode !== null && signalCode !== 'SIGKILL'); // it was killed here only a moment ago
     const reason = (e as Error).message;
     throw new Error(whyNotStarted({ program, profile, reason, ended, said: lastWords }), { cause: e });
   }

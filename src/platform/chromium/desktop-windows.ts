@@ -7,7 +7,7 @@ import type { Desktop } from './desktop.js';
  * Characters outside ASCII are escaped, as PowerShell would read them by the system's code page.
  */
 async function powershell(script: string, values: object): Promise<string[] | null> {
-  const json = JSON.stringify(values).replace(/[^ -~]/g, c => `\\u${c.charCodeAt(0).toString(16).padStart(4, '0')}`);
+  const json = JSON.stringify(values).replace(/[^ -~]/g, sign => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
   const set = `[Console]::OutputEncoding = [Text.Encoding]::UTF8; $o = [Console]::In.ReadToEnd() | ConvertFrom-Json; Add-Type -AssemblyName System.Windows.Forms;`;
   const answer = await run('powershell.exe', ['-NoProfile', '-STA', '-Command', set + script], { input: json });
   return answer.ok ? answer.out.split(/\r?\n/).filter(Boolean) : null;

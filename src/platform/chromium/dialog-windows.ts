@@ -22,7 +22,7 @@ async function listFolder(folder: string): Promise<FolderListing> {
   });
   const isFolder = (name: string) =>
     stat(join(path, name)).then(
-      s => s.isDirectory(),
+      stats => stats.isDirectory(),
       () => false, // a link that leads nowhere
     );
   const entries = await Promise.all(
@@ -69,7 +69,7 @@ export class DialogWindows {
     signal?: AbortSignal,
   ): Promise<DialogAnswer> {
     const id = String(++this.#lastId);
-    const answered = new Promise<DialogAnswer>(r => this.#answers.set(id, r));
+    const answered = new Promise<DialogAnswer>(resolve => this.#answers.set(id, resolve));
     signal?.addEventListener('abort', () => this.#answers.get(id)?.(null));
     const window = await this.open({
       page: `/dialog.html?${new URLSearchParams({ id, question: JSON.stringify(question) }).toString()}`,

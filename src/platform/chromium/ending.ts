@@ -66,9 +66,9 @@ export function createEnding({ willQuit, removeSignedOutStores, tell, startAgain
       return hasBegun;
     },
 
-    /** `f` saves what has to be saved before the browser closes. */
-    saveFirst(f: () => Promise<unknown>): void {
-      save = f;
+    /** `first` saves what has to be saved before the browser closes. */
+    saveFirst(first: () => Promise<unknown>): void {
+      save = first;
     },
 
     /** From now on the app ends with its browser, and on a signal. */

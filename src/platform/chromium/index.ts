@@ -159,8 +159,8 @@ export function createApp({ name, ui, launcher, headless = false, dataDir: chose
       if (!process.stderr.isTTY) await tell(message, ['Quit']);
     },
     startAgain: () => {},
-    serve: (path, f) => void routes.answers.set(path, f),
-    serveScript: (path, f) => void routes.scripts.set(path, f),
+    serve: (path, answer) => void routes.answers.set(path, answer),
+    serveScript: (path, write) => void routes.scripts.set(path, write),
     onSecondInstance(listener) {
       const off = second.on(listener);
       for (const argv of early.splice(0)) listener(argv);

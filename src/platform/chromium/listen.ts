@@ -69,7 +69,7 @@ function listenScript(countsClicks: boolean): void {
     const selected = node instanceof Text && node === selection?.focusNode ? node.data : '';
     const text = field ? field.value : selected;
     const words = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text);
-    const found = [words.containing(from), from! > 0 ? words.containing(from! - 1) : undefined].find(s => s?.isWordLike);
+    const found = [words.containing(from), from! > 0 ? words.containing(from! - 1) : undefined].find(part => part?.isWordLike);
     if (!found || to! > found.index + found.segment.length) return null;
     const end = found.index + found.segment.length;
     return {

@@ -19,7 +19,7 @@ export function pageScriptText(config: Config): string {
 }
 
 function pageScript(config: Config, parts: typeof PARTS): void {
-  const scope = globalThis as unknown as { qvPost?: (m: string) => void };
+  const scope = globalThis as unknown as { qvPost?: (message: string) => void };
   const post = scope.qvPost!;
   delete scope.qvPost;
   if (window.top !== window || location.origin !== config.origin) return;
@@ -35,12 +35,12 @@ function pageScript(config: Config, parts: typeof PARTS): void {
 
   const tell = (channel: string, ...args: unknown[]) => post(JSON.stringify({ n: 0, channel, args, own: true } satisfies ToNode));
 
-  const convert: Record<PageConversion, (v: unknown) => unknown> = {
-    text: v => (v ? String(v) : ''),
+  const convert: Record<PageConversion, (value: unknown) => unknown> = {
+    text: value => (value ? String(value) : ''),
     flag: Boolean,
     number: Number,
-    count: v => Number(v) || 0,
-    asGiven: v => v,
+    count: value => Number(value) || 0,
+    asGiven: value => value,
   };
   const member = ({ kind, channel, args: conversions }: BridgeMember) => {
     if (kind === 'invoke')

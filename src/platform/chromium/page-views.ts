@@ -145,7 +145,7 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
     }
     async capture() {
       const png = (await this.#call('capture')) as string | null;
-      return png === null ? null : new Blob([Uint8Array.from(atob(png), c => c.charCodeAt(0))], { type: 'image/png' });
+      return png === null ? null : new Blob([Uint8Array.from(atob(png), sign => sign.charCodeAt(0))], { type: 'image/png' });
     }
   }
   customElements.define('qv-view', View);

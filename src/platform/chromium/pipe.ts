@@ -36,10 +36,10 @@ export class Session {
     this.send(method, ...params).catch(() => {});
   }
 
-  on<E extends keyof Events>(event: E, listener: (p: Events[E][0]) => void): Off {
-    let signal = this.#events.get(event);
-    if (!signal) this.#events.set(event, (signal = new Signal()));
-    return signal.on(listener as (p: unknown) => void);
+  on<E extends keyof Events>(name: E, listener: (event: Events[E][0]) => void): Off {
+    let signal = this.#events.get(name);
+    if (!signal) this.#events.set(name, (signal = new Signal()));
+    return signal.on(listener as (event: unknown) => void);
   }
 
   deliver(event: string, params: unknown): void {

@@ -79,7 +79,7 @@ export class ChromiumSession implements Session {
   }
 
   async #all(): Promise<Cookie[]> {
-    return (await this.#jar.serialize()).cookies.map(c => fromJar(JarCookie.fromJSON(c)!));
+    return (await this.#jar.serialize()).cookies.map(cookie => fromJar(JarCookie.fromJSON(cookie)!));
   }
 
   /** Runs changes of the two stores one after the other, since one could undo the other. */
@@ -125,7 +125,7 @@ export class ChromiumSession implements Session {
       if (!this.#lead) {
         if (!this.#synced) await view.send('Network.clearBrowserCookies');
         const missed = this.#synced ? [...this.#missed.values()] : (await this.#all()).map(cookie => ({ cookie, gone: false }));
-        await Promise.all(missed.map(m => apply(view, m.cookie, m.gone)));
+        await Promise.all(missed.map(({ cookie, gone }) => apply(view, cookie, gone)));
         this.#missed.clear();
         this.#synced = true;
       }
@@ -234,7 +234,7 @@ export class ChromiumSession implements Session {
     this.#saving = null;
     if (!this.file) return;
     const all = await this.#jar.serialize();
-    const cookies = all.cookies.filter(c => fromJar(JarCookie.fromJSON(c)!).expires !== undefined);
+    const cookies = all.cookies.filter(cookie => fromJar(JarCookie.fromJSON(cookie)!).expires !== undefined);
     try {
       writeWhole(this.file, JSON.stringify({ ...all, cookies, store: this.store }));
     } catch (e) {

@@ -162,7 +162,7 @@ export class ChromiumView implements View {
       this.#tell('failed', failure);
     });
     page.on('Network.responseReceivedExtraInfo', event => {
-      if (Object.keys(event.headers).some(h => h.toLowerCase() === 'set-cookie')) void cookieStore.pull();
+      if (Object.keys(event.headers).some(name => name.toLowerCase() === 'set-cookie')) void cookieStore.pull();
     });
   }
 

@@ -132,7 +132,7 @@ export class ChromiumWindow implements AppWindow {
     if (locale) page.tell('Emulation.setLocaleOverride', { locale });
     this.bridge.install();
     this.#listen();
-    this.windowId = pipe.send('Browser.getWindowForTarget', { targetId }).then(w => w.windowId);
+    this.windowId = pipe.send('Browser.getWindowForTarget', { targetId }).then(found => found.windowId);
     this.windowId.catch(() => {});
   }
 
@@ -320,7 +320,7 @@ export class ChromiumWindow implements AppWindow {
   async destroy(): Promise<void> {
     if (this.closed) return;
     this.#asks = false;
-    const gone = new Promise<void>(r => this.#closed.on(r));
+    const gone = next(this.#closed);
     this.browser.pipe.tell('Target.closeTarget', { targetId: this.targetId });
     await gone;
   }

@@ -8,7 +8,7 @@ import { ChromiumWindow, type ScriptCall } from './window.js';
 
 interface Opening {
   options: Promise<WindowOptions>;
-  made(w: Promise<ChromiumWindow>): void;
+  made(window: Promise<ChromiumWindow>): void;
 }
 /** A window that opens before the app has called `open`. */
 interface Ahead {
@@ -77,7 +77,7 @@ export class ChromiumWindows implements Windows {
 
   async workAreas(): Promise<Rect[]> {
     const { screenInfos } = await this.browser.pipe.send('Emulation.getScreenInfos');
-    return screenInfos.map(s => ({ x: s.availLeft, y: s.availTop, width: s.availWidth, height: s.availHeight }));
+    return screenInfos.map(info => ({ x: info.availLeft, y: info.availTop, width: info.availWidth, height: info.availHeight }));
   }
 
   /** Begins to open this page, for the first call of `open`. */

@@ -110,7 +110,7 @@ const initial: Saved = {
 };
 
 /** What a restored terminal does without. It starts its tool again, but an agent must never start work unasked. */
-const ORDERS: readonly string[] = ['prompt', 'purpose', 'autoApprove', 'startHidden', 'unasked'];
+const ORDERS: string[] = ['prompt', 'purpose', 'autoApprove', 'startHidden', 'unasked'] satisfies (keyof TabParams<'terminal'>)[];
 
 function withoutOrders(tab: Tab): Tab {
   if (tab.kind !== 'terminal' || !tab.params) return tab;
