@@ -668,6 +668,13 @@ describe('links', () => {
     ]);
   });
 
+  test('a session stays in its folder while a subagent works in a worktree of its own', async () => {
+    const { engine } = trackedHome();
+    await engine.applyHook(hook('SessionStart'));
+    await engine.applyHook(hook('PreToolUse', { agent_id: 'tester', cwd: '/code/shop/.claude/worktrees/agent-1' }));
+    expect(engine.list()).toMatchObject([{ cwd: '/code/shop' }]);
+  });
+
   test.each([
     ['2.1.223', 'shop/vendor', 'shop/vendor'],
     ['2.1.223', 'gone', 'shop'],

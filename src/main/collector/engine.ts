@@ -212,12 +212,13 @@ export function createEngine({
     },
 
     async applyHook(payload: unknown, agentPid: number | null = null): Promise<void> {
-      const { session_id: id, cwd } = recordOf(payload);
+      const { session_id: id, cwd, agent_id: subagent } = recordOf(payload);
       if (!textOf(id)) return;
       const session = sessionOf(CLAUDE_SESSIONS, textOf(id));
       const phase = phaseForClaudeHook(payload, session);
       if (!phase) return;
-      learn(session, { source: 'launch', orchestrator: 'desktop', hookDriven: true, agentPid, cwd: textOf(cwd) });
+      learn(session, { source: 'launch', orchestrator: 'desktop', hookDriven: true, agentPid });
+      if (!subagent) learn(session, { cwd: textOf(cwd) }); // a subagent may have a worktree of its own
       if (!keep(session)) return;
       const time = now();
       touch(session, time);
