@@ -152,12 +152,13 @@ test('the error of a failed push stays when an earlier reload ends after it, and
   );
 });
 
+const refusals = () => toast.getToasts().flatMap(told => ('title' in told && told.type === 'error' ? [told.title] : []));
+
 test('refused pushes of a task that is out of sight are told in one toast, until a later one succeeds', async () => {
   let end = () => {};
   let outcome: Promise<{ branch: string }>;
   const state = stateWith({ branch: { ...branch, ahead: 1 } });
   const { rerender } = show({ 'taskgit:local-state': () => state, 'taskgit:push': () => outcome });
-  const refusals = () => toast.getToasts().flatMap(told => ('title' in told && told.type === 'error' ? [told.title] : []));
   toast.dismiss();
   for (const reason of ['Refused.', 'Refused again.', null]) {
     outcome = new Promise((resolve, reject) => {
@@ -384,7 +385,8 @@ test("the first files without a conflict are committed but no nested repository 
   }));
   const request = vi.fn<AllHandlers['api:request']>(() => ({ ok: true, status: 200, data: { success: true, data: {} } }));
   show({
-    'taskgit:local-state': () => stateWith(),
+    'taskgit:local-state': () => stateWith({ branch: { ...branch, ahead: 1 } }),
+    'taskgit:push': () => ({ branch: 'WEB-4' }),
     'taskgit:status': () => ({ branch: 'WEB-4', files, unavailable: null, limits: { maxMessage: 99, maxPaths: 2 } }),
     'taskgit:commit': commit,
     'api:request': request,
@@ -402,6 +404,8 @@ test("the first files without a conflict are committed but no nested repository 
   const untilRead = expect.objectContaining({ description: 'WEB-4: Login', duration: Infinity });
   expect(errors.mock.calls).toEqual([['The commit was made, but the push failed: Offline', untilRead]]);
   expect(request.mock.calls[0]![0]).toMatchObject({ source: 'v4', body: { body: 'Committed abc on WEB-4: Subject (2 files)' } });
+  await click('Push');
+  await waitFor(() => expect(refusals()).toEqual([]));
 });
 
 test('a commit shows in the section before its dialog closes, and takes only its own message with it', async () => {

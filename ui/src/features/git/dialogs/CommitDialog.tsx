@@ -28,6 +28,7 @@ import { stateKey } from '../../../stores/draft-keys.js';
 import { discardDraft, draftOf, useDraft, useEarlierDraft } from '../../../stores/drafts.js';
 import { useStoredChoice } from '../../../stores/use-stored-choice.js';
 import { BranchName } from '../BranchName.js';
+import { refusalToastOf } from '../section/use-task-git.js';
 import { keyedTitle } from '../task-label.js';
 import { CommitFileList, isRepository } from './CommitFileList.js';
 
@@ -109,13 +110,15 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
     // A commit's hooks may take so long that the user closes the dialog meanwhile.
     const isStillOpen = begin();
     const sent = draftOf(draftKey);
-    const tellError = (text: string) => toast.error(text, { description: keyedTitle(identity), ...UNTIL_DISMISSED });
+    const untilRead = { description: keyedTitle(identity), ...UNTIL_DISMISSED };
+    const id = refusalToastOf(identity);
     setCommitting(kind);
     setFailure(null);
     try {
       const result = await commit({ paths, removals, message, push: kind === 'push' });
       toast.success(`Committed ${result.commit}${result.pushed ? ' and pushed' : ''}`);
-      if (result.pushError) tellError(`The commit was made, but the push failed: ${result.pushError}`);
+      if (result.pushed) toast.dismiss(id);
+      if (result.pushError) toast.error(`The commit was made, but the push failed: ${result.pushError}`, { id, ...untilRead });
       if (postToTask === '1')
         await addTaskComment(task.id, commitComment(result, message, chosenFiles.length), task.source).catch(() =>
           toast.error('The commit was made, but the task comment failed.'),
@@ -125,7 +128,7 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
       if (isStillOpen()) onClose();
     } catch (e) {
       if (isStillOpen()) setFailure(sentenceOf(e));
-      else tellError(`Could not commit: ${sentenceOf(e)}`);
+      else toast.error(`Could not commit: ${sentenceOf(e)}`, untilRead);
     }
     setCommitting(null);
   }

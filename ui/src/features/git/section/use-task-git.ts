@@ -1,4 +1,5 @@
 import { useCallback, useContext, useEffect, useRef, useState } from 'react';
+import type { TaskIdentity } from '#contract/task.js';
 import type { BranchGithubState, TaskLocalAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
 import { onPageEvent } from '../../../api/page-events.js';
@@ -26,6 +27,9 @@ const mountedSections = new Set<{
   forgetGithub: () => void;
 }>();
 const sectionsOf = (taskUniqId: string) => [...mountedSections].filter(section => section.taskUniqId === taskUniqId);
+
+/** The id of the one toast that says why a task's last push was refused. It goes when a later one succeeds. */
+export const refusalToastOf = ({ taskUniqId }: TaskIdentity) => `git ${taskUniqId}`;
 
 export type TaskGit = ReturnType<typeof useTaskGit>;
 
@@ -93,7 +97,7 @@ export function useTaskGit(task: TaskDetail) {
 
   /** Resolves to whether the action succeeded, once the state shows its result. */
   async function run(action: GitAction, work: () => Promise<unknown>): Promise<boolean> {
-    const toastId = `git ${identity.taskUniqId}`;
+    const toastId = refusalToastOf(identity);
     setRunning(action);
     setRefusal(null);
     try {
