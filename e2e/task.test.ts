@@ -115,15 +115,19 @@ test('a log of thousands of lines is pasted into a description at once, formatte
   await page.getByRole('heading', { name: 'Description' }).hover();
   await page.getByRole('button', { name: 'Edit', exact: true }).click();
   const area = page.getByRole('textbox', { name: 'Task description' });
-  const paste = async (copied: Record<string, string>) => {
+  const paste = async (copied: Record<string, string>, ...before: string[]) => {
     await page.evaluate(all => navigator.clipboard.write([new ClipboardItem(all)]), copied);
-    await press('ctrl+a', 'BackSpace', 'ctrl+v');
+    await press(...before, 'ctrl+v');
   };
-  await paste({ 'text/plain': '  GET /\t200\n'.repeat(3100) });
+  const anew = ['ctrl+a', 'BackSpace'];
+  await paste({ 'text/plain': 'staging' }, ...anew);
+  await paste({ 'text/plain': 'Seen on\n' }, 'Home');
+  await expect.poll(() => area.locator('p').allInnerTexts()).toEqual(['Seen on', 'staging']);
+  await paste({ 'text/plain': '  GET /\t200\n'.repeat(3100) }, ...anew);
   await expect.poll(() => area.evaluate(text => text.textContent.split('  GET /\t200\n').length)).toBe(3101);
   await page.keyboard.type('From staging');
   await expect.poll(() => area.locator('p').last().textContent()).toBe('From staging'); // and not in the log's block of code
-  await paste({ 'text/html': '<p>GET / <b>200</b></p>'.repeat(3100) });
+  await paste({ 'text/html': '<p>GET / <b>200</b></p>'.repeat(3100) }, ...anew);
   await expect.poll(() => area.getByText('200').count()).toBe(3100);
   await press('ctrl+Return');
   await expect.poll(() => desktop.world.tasks.need(4).message?.split('<p>GET / <b>200</b></p>').length).toBe(3101);

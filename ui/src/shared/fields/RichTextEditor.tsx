@@ -71,12 +71,12 @@ function isInCode(): boolean {
   return Boolean((place instanceof Element ? place : place?.parentElement)?.closest('pre'));
 }
 
-/** The browser moves each line out of the paragraph at the cursor, which would take minutes with those of a log. */
-function asOneBlock(html: string): string {
+function insertableHtml(html: string): string {
   // Without a line before and after a block of code, all that is written there or in its place would be code.
   if (/^<pre>[^]*<\/pre>$/.test(html)) return `<div><p><br></p>${html}<p><br></p></div>`;
-  if (/<(?:blockquote|div|h\d|hr|ol|p|pre|table|ul)\b/.test(html)) return `<div>${html}</div>`;
-  return html.includes('<br>') ? `<p>${html}</p>` : html;
+  // The browser moves each line out of the paragraph at the cursor, which would take minutes with those of a log.
+  const isLongHtml = html.split(/<(?:br|div|li|p|tr)\b/, 501).length > 500;
+  return isLongHtml ? `<div>${html}</div>` : html;
 }
 
 export interface RichTextEditorProps {
@@ -123,14 +123,15 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
     const data = event.clipboardData;
     const pasted = data.getData('text/html');
     const lines = data.getData('text/plain');
-    // The browser itself gives a word the format of the text around it, and keeps all blanks in code.
-    if (!pasted && lines && (!/[\t\n]/.test(lines) || isInCode())) return;
+    // The browser itself gives a text the format of the text around it, but it needs minutes for a log, and styles for tabs.
+    const isPlain = !isLong(lines) && !lines.includes('\t');
+    if (!pasted && lines && (isPlain || isInCode())) return;
     event.preventDefault(); // formatting that would not be saved must not appear either
     const cleaned = pastedHtml(pasted);
     // Without formatting, the lines are the same, and the editor copes better with them.
     const isLog = isLong(lines) && !/<(?!\/?(?:br|div|p|span)>)/.test(cleaned);
     const html = isLog || (lines && !pasted) ? linesToHtml(lines) : cleaned;
-    if (html.trim()) document.execCommand('insertHTML', false, asOneBlock(html));
+    if (html.trim()) document.execCommand('insertHTML', false, insertableHtml(html));
     else if (data.files.length > 0) pointToFiles();
   };
   const onDrop = (event: DragEvent) => {
