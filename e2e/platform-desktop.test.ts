@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path';
 import dbus from 'dbus-native';
 import type { Page } from 'playwright-core';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
+import { findBrowser } from '../src/platform/chromium/find.js';
 import { run } from '../src/system/run.js';
 import { clickAway, TestApp, titleOf, until } from '../dev/test-app.js';
 import { TestPlatform } from '../dev/test-platform.js';
@@ -190,8 +191,14 @@ test("the desktop's own message box: Enter presses the default button, Escape th
   }
 });
 
-test("a file and a folder keep the letters of their names if the user's language is not installed", async () => {
-  app = await TestPlatform.start({ fakes: [], env: { LANG: 'ja_JP.UTF-8' } });
+test('a file and a folder keep the letters of their names, and the browser its language, if that is not installed', async () => {
+  const env: Record<string, string> = { LC_ALL: 'ja_JP.UTF-8' };
+  app = await TestPlatform.prepare({ fakes: [], env });
+  const language = join(app.folder, 'language');
+  const browser = (env['QV_BROWSER'] = join(app.folder, 'bin/browser'));
+  await program(browser, `echo "\${LANGUAGE:-$LC_ALL}" > '${language}'; exec '${findBrowser()}' "$@"`);
+  await app.restart();
+  expect(await readFile(language, 'utf8')).toBe('ja_JP.UTF-8\n');
   const folder = join(app.folder, '報告書 é');
   await mkdir(folder, { recursive: true });
   await writeFile(join(folder, '議事録 é.txt'), 'text');

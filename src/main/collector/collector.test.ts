@@ -47,7 +47,7 @@ test('failed flushes wait ever longer, up to five minutes', async () => {
     intervals: undefined,
     async apiRequest() {
       tries.push(seconds);
-      return { ok: false, status: 403, error: 'No.' };
+      return { ok: false, status: 403, data: { success: false, error: 'No.' } };
     },
   });
   claude('s1', answered('m1', 1));

@@ -1,6 +1,7 @@
 // The token by which this device sends to the server. It is created through the user's sign-in, and is never stored unencrypted.
 import { readFileSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
+import { refusalOf } from '../../contract/answers.js';
 import { parseRecord, recordOf, textOf } from '../../contract/values.js';
 import type { Secrets } from '../../platform/platform.js';
 import { writeWhole } from '../../system/write-file.js';
@@ -71,9 +72,12 @@ export function createDeviceToken({
     // An expired sign-in is ignored here: only requests that the user has caused should report it.
     const answer = await apiRequest(serverOrigin, { method: 'POST', path: DEVICE_TOKENS_PATH, body }, () => {});
     if (answer.status === 0) throw new Error(answer.error);
-    if (!answer.ok) warn('the server gives no device token', answer.error);
     const { success, data } = recordOf(answer.data);
-    return (answer.ok && success === true && textOf(recordOf(data)['token'])) || null;
+    const token = answer.ok && success === true && textOf(recordOf(data)['token']);
+    if (token) return token;
+    const reason = refusalOf(answer.data) || answer.error || `The answer has the status ${answer.status}.`;
+    warn('the server gives no device token', reason);
+    return null;
   }
 
   async function findToken(): Promise<string | null> {
