@@ -193,8 +193,6 @@ export interface AppWindow extends MenuPage {
   /** Brings the window to the front, also when it is minimised. */
   focus(): Promise<void>;
   minimize(): Promise<void>;
-  maximize(): Promise<void>;
-  restore(): Promise<void>;
   /** `fresh` ignores the browser's cache. */
   reload(options?: { fresh?: boolean }): Promise<void>;
   /** Makes everything in the window larger or smaller by one step, or gives it its actual size again. */
@@ -276,13 +274,10 @@ export interface Cookie {
 
 export interface Download {
   name: string;
-  url: string;
   received: number;
   /** 0 when unknown. */
   total: number;
   state: 'running' | 'done' | 'cancelled' | 'failed';
-  /** Where the file was saved, once done. */
-  path?: string;
 }
 
 // ---- views: web pages that the page of a window embeds by <qv-view>, the element of contract/view.ts ----

@@ -132,7 +132,7 @@ export function createApp({ name, ui, launcher, headless = false, dataDir: chose
         void system.paint(window.page);
         leaveRoomForButtons(window.page, room);
         answerRoutes(window.page, window.browser.origin, routes);
-        window.page.on('Page.downloadWillBegin', event => downloads.fromPage(event.guid, event.url, event.suggestedFilename));
+        window.page.on('Page.downloadWillBegin', event => downloads.fromPage(event.guid, event.suggestedFilename));
       });
       views.opening.on(view => void system.paint(view.page));
       windows.allClosed.on(() => {

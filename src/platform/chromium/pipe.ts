@@ -31,6 +31,15 @@ export class Session {
     return this.ask(method, params) as Promise<Commands[M]['returnType']>;
   }
 
+  /** The value of an expression in the page, or that of its promise. Fails with the first line of an error. */
+  async evaluate(expression: string, userGesture: boolean): Promise<unknown> {
+    const options = { awaitPromise: true, returnByValue: true, userGesture };
+    const { result, exceptionDetails: failure } = await this.send('Runtime.evaluate', { expression, ...options });
+    if (!failure) return result.value;
+    const { description, value } = failure.exception ?? {};
+    throw new Error(String(description ?? value ?? failure.text).split('\n', 1)[0]);
+  }
+
   /** Sends a command whose failure would only mean that the target is gone. */
   tell<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
     this.send(method, ...params).catch(() => {});

@@ -202,8 +202,8 @@ export class ChromiumSession implements Session {
   }
 
   save = (response: Response, name?: string) => this.downloader.save(response, name, download => this.#downloads.emit(download));
-  pageDownload = (guid: string, url: string, name: string, ask: Parameters<Downloads['fromPage']>[4]) =>
-    this.downloader.fromPage(guid, url, name, download => this.#downloads.emit(download), ask);
+  pageDownload = (guid: string, name: string, ask: Parameters<Downloads['fromPage']>[3]) =>
+    this.downloader.fromPage(guid, name, download => this.#downloads.emit(download), ask);
 
   async clear(): Promise<void> {
     await this.#inTurn(async () => {

@@ -53,14 +53,7 @@ export class ChromiumSystem implements System {
   }
 
   async #run(expression: string): Promise<unknown> {
-    const { result, exceptionDetails: x } = await this.#page.page.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    });
-    if (x) throw new Error(x.exception?.description ?? x.text);
-    return result.value;
+    return this.#page.page.evaluate(expression, true);
   }
 
   /** Sets the theme of every page, including those that open later. */

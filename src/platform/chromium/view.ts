@@ -125,7 +125,7 @@ export class ChromiumView implements View {
       void this.#refresh();
     });
     page.on('Page.downloadWillBegin', event =>
-      cookieStore.pageDownload(event.guid, event.url, event.suggestedFilename, choose => this.turns.chooseFile(choose)),
+      cookieStore.pageDownload(event.guid, event.suggestedFilename, choose => this.turns.chooseFile(choose)),
     );
     page.on('Page.javascriptDialogOpening', async event => {
       const dialog = ++this.#dialogs;
@@ -428,13 +428,9 @@ export class ChromiumView implements View {
       this.#ownScripts++;
       this.#closeDialog(false); // an open dialog would block the script
     }
-    const { result, exceptionDetails: x } = await this.page
-      .send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: gesture })
-      .finally(() => {
-        if (!gesture) this.#ownScripts--;
-      });
-    if (x) throw new Error((x.exception?.description ?? String(x.exception?.value ?? x.text)).split('\n', 1)[0]);
-    return result.value;
+    return this.page.evaluate(expression, gesture).finally(() => {
+      if (!gesture) this.#ownScripts--;
+    });
   }
 
   async capture({ maxWidth = Infinity } = {}): Promise<{ png: Uint8Array; width: number; height: number } | null> {

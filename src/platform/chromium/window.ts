@@ -181,11 +181,8 @@ export class ChromiumWindow implements AppWindow {
     const zoom = await zoomOf(this.page);
     const point = at && { x: at.x / zoom, y: at.y / zoom };
     const expression = `(${menuScript.toString()})(${JSON.stringify(menu)}, ${JSON.stringify(point)}, ${process.platform === 'darwin'})`;
-    const chosen = await this.page.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true }).then(
-      ({ result }) => (result.value as number[] | undefined) ?? [],
-      () => [], // the page has gone, and its menu with it
-    );
-    const [last, ...outer] = chosen.toReversed();
+    const chosen = await this.page.evaluate(expression, false).catch(() => null); // the page has gone, and its menu with it
+    const [last, ...outer] = ((chosen ?? []) as number[]).toReversed();
     if (last === undefined) return;
     this.#edited = focused;
     const lines = outer.reduceRight((lines, i) => lines[i]!.menu!, menu);
