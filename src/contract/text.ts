@@ -105,3 +105,12 @@ const DIRECTION_CONTROLS = /[\u202a-\u202e\u2066-\u2069]/g;
 /** Replaces the characters that reorder a text by names such as "<U+202E>". */
 export const withVisibleControls = (text: string): string =>
   text.replace(DIRECTION_CONTROLS, control => `<U+${control.charCodeAt(0).toString(16).toUpperCase()}>`);
+
+/** Returns the text unchanged if it cannot be decoded, such as one that is encoded in another way than UTF-8. */
+export function tryDecode(text: string, decode = decodeURIComponent): string {
+  try {
+    return decode(text);
+  } catch {
+    return text;
+  }
+}

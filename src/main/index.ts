@@ -4,7 +4,6 @@ import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { sentenceOf } from '../contract/channel.js';
 import { createApp } from '../platform/chromium/index.js';
-import type { Platform } from '../platform/platform.js';
 import { installCrashHandlers } from './lifecycle/crashes.js';
 import { openMainLog } from './lifecycle/main-log.js';
 import { tryParse } from './servers/urls.js';
@@ -59,15 +58,11 @@ async function meanwhile(): Promise<string> {
   memory = (await loadSubjects()).openMemory(app.dataDir);
   return memory.firstPage;
 }
-async function startPlatform(): Promise<Platform> {
-  try {
-    return (await app.start(meanwhile)) ?? process.exit(0);
-  } catch (e) {
-    await app.sayWhyNotStarted(sentenceOf(e));
-    process.exit(1);
-  }
-}
-const platform = await startPlatform();
+const platform = await app.start(meanwhile).catch(async (e: unknown) => {
+  await app.sayWhyNotStarted(sentenceOf(e));
+  return process.exit(1);
+});
+if (!platform) process.exit(0);
 await network;
 
 const command = joinsDesktop ? launcher.command : undefined;

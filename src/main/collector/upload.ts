@@ -2,6 +2,7 @@
 // gets the branch's name, which may contain the task's title.
 import { createHash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
+import { chunks } from '../../contract/chunks.js';
 import { MAX_EVENTS_PER_BATCH, MAX_SESSIONS_PER_BATCH } from './constants.js';
 import type { AgentSession, StatusEvent } from './session.js';
 import { forgetEntry } from './state-file.js';
@@ -76,11 +77,7 @@ export function createUpload(send: SendBatch) {
   function batchesFor(sessions: AgentSession[]): AgentSession[][] {
     const alone = sessions.filter(({ uuid }) => refused.has(uuid)).map(session => [session]);
     const others = sessions.filter(({ uuid }) => !refused.has(uuid));
-    const count = Math.ceil(others.length / MAX_SESSIONS_PER_BATCH);
-    const full = Array.from({ length: count }, (_, i) =>
-      others.slice(i * MAX_SESSIONS_PER_BATCH, (i + 1) * MAX_SESSIONS_PER_BATCH),
-    );
-    return [...alone, ...full];
+    return [...alone, ...chunks(others, MAX_SESSIONS_PER_BATCH)];
   }
 
   /** Halves a refused batch until the session at fault is found. False if the server could not be asked. */

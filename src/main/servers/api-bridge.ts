@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
 import { AUTH_EXCHANGE_PATH } from '../../contract/signin.js';
-import { searchText } from '../../contract/text.js';
+import { searchText, tryDecode } from '../../contract/text.js';
 import type { Sessions } from '../../platform/platform.js';
 import { SESSION_PARTITION } from './cookie-stores.js';
 import { hasLoginPath } from './urls.js';
@@ -127,14 +127,6 @@ function payloadOf({ file, body }: ServerCall): Payload | null {
   return body === undefined ? null : { type: 'application/json', body: JSON.stringify(body) };
 }
 
-function decoded(value: string): string {
-  try {
-    return decodeURIComponent(value);
-  } catch {
-    return value;
-  }
-}
-
 export function createApiBridge(sessions: Pick<Sessions, 'get'>, timeout = REQUEST_TIMEOUT_MS) {
   /** Sends one request. Redirects are returned, not followed, but their cookies are stored. */
   async function rawRequest(url: string, partition: string, { method, headers, body }: Exchange): Promise<RawResponse> {
@@ -172,7 +164,7 @@ export function createApiBridge(sessions: Pick<Sessions, 'get'>, timeout = REQUE
     if (payload) headers['Content-Type'] = payload.type;
     if (method !== 'GET') {
       const token = (await sessions.get(partition).cookies(serverOrigin)).find(c => c.name === CSRF_COOKIE);
-      if (token) headers['X-CSRF-Token'] = decoded(token.value);
+      if (token) headers['X-CSRF-Token'] = tryDecode(token.value);
     }
 
     let answer: RawResponse;

@@ -14,7 +14,7 @@ import remarkBreaks from 'remark-breaks';
 import remarkGfm from 'remark-gfm';
 import { SOURCE_DESKTOP, type Source } from '#contract/data.js';
 import { typedToHtml } from '#contract/html-text.js';
-import { withVisibleControls } from '#contract/text.js';
+import { tryDecode, withVisibleControls } from '#contract/text.js';
 import { cx } from '../../kit/cx.js';
 import { CodeBlock } from './CodeBlock.js';
 import { markdownSections } from './markdown-sections.js';
@@ -119,15 +119,6 @@ export function markdownWords(text: string): string {
 
 const SHOWN_ATTRIBUTES = ['href', 'title', 'start', 'src', 'alt'];
 
-/** The address as its author wrote it. One that is encoded in another way than UTF-8 stays as it is. */
-function readableAddress(address: string): string {
-  try {
-    return decodeURI(address);
-  } catch {
-    return address;
-  }
-}
-
 /** A link to a file does not stay a link. Its path follows the text, or it would be lost when somebody saves that. */
 const pathInBrackets = (path: string, text: string) => (path === '' || path === text || path.startsWith('#') ? '' : ` (${path})`);
 
@@ -139,7 +130,7 @@ function appendRendered(node: ReactNode, to: Element): void {
   if (type === 'input') return to.append(props['checked'] ? '[x]' : '[ ]'); // descriptions show no checkboxes
   if (type === 'a' && !WEB_LINK.test(String(props['href']))) {
     appendRendered(props.children, to);
-    return to.append(pathInBrackets(readableAddress(String(props['href'])), wordsIn(props.children)));
+    return to.append(pathInBrackets(tryDecode(String(props['href']), decodeURI), wordsIn(props.children)));
   }
   const element = typeof type === 'string' ? to.appendChild(to.ownerDocument.createElement(type)) : to;
   for (const name of SHOWN_ATTRIBUTES) if (props[name]) element.setAttribute(name, String(props[name]));

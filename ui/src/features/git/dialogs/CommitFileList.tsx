@@ -2,7 +2,7 @@ import { memo } from 'react';
 import type { StatusEntry } from '#contract/taskgit.js';
 import { Checkbox } from '../../../kit/checkbox.js';
 import { cx } from '../../../kit/cx.js';
-import { chunks } from '../chunks.js';
+import { chunks } from '#contract/chunks.js';
 import { pathLabel } from '../diff/changed-files.js';
 import { FilePath } from '../FilePath.js';
 import { NearScreen } from '../NearScreen.js';

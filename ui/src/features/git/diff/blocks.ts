@@ -1,6 +1,6 @@
 // Divides a file's hunks into blocks of rows, so that only those near the screen have to be drawn.
 import type { ViewType } from 'react-diff-view';
-import { chunks } from '../chunks.js';
+import { chunks } from '#contract/chunks.js';
 import type { DiffHunk, DiffLine } from './parse-diff.js';
 
 /** A block of this size is drawn within one frame. */
