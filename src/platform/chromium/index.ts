@@ -1,4 +1,5 @@
 import { join, resolve } from 'node:path';
+import { watchClock } from '../../contract/watch-clock.js';
 import type { App } from '../platform.js';
 import { ChannelTable } from './page-channels.js';
 import { startBrowser, type Browser } from './browser.js';
@@ -18,7 +19,6 @@ import { createSecrets } from './secrets.js';
 import { CANNOT_EMBED, openElsewhere } from './start-failure.js';
 import { Signal, allAgree } from '../../system/signal.js';
 import { removeHalfWritten } from '../../system/write-file.js';
-import { watchClock } from './sleep.js';
 import { ChromiumSystem } from './system.js';
 import { serveUi } from './ui-server.js';
 import { ChromiumViews } from './views.js';

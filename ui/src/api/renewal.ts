@@ -1,4 +1,5 @@
 import { createContext, useContext, useEffect, useEffectEvent, type RefObject } from 'react';
+import { watchClock } from '#contract/watch-clock.js';
 import { ageOf } from './age.js';
 import { changesSince, onChange, type Change, type Moment } from './known-changes.js';
 import { useInSight } from './poll.js';
@@ -8,7 +9,6 @@ import { isUserBusy } from './user-busy.js';
 export const FRESH_MS = 10_000;
 /** Agents write several things in a row: the first is shown at once, and the others together. */
 const BURST_MS = 500;
-const CLOCK_MS = 10_000;
 
 /** For all that is shown beside the tabs: the id of the active one. A switch to another tab counts as coming back. */
 export const BesideTab = createContext('');
@@ -64,14 +64,9 @@ export function useRenewal(renewal: Renewal): void {
     const comeBack = () => look();
     window.addEventListener('focus', comeBack);
     comeBack();
-    let last = Date.now();
-    const clock = setInterval(() => {
-      const now = Date.now();
-      if (now - last > 3 * CLOCK_MS) look(); // timers stop while the computer sleeps
-      last = now;
-    }, CLOCK_MS);
+    const stopClock = watchClock(comeBack);
     return () => {
-      clearInterval(clock);
+      stopClock();
       clearTimeout(burst);
       stopHearing();
       window.removeEventListener('focus', comeBack);
