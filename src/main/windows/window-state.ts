@@ -1,4 +1,5 @@
 // Where the classic window and the workbench open: each where the other one was last.
+import { isRecord, recordOf } from '../../contract/values.js';
 import type { AppWindow, Rect, Windows } from '../../platform/platform.js';
 import type { Settings } from '../settings.js';
 
@@ -11,17 +12,15 @@ export interface WindowState {
   maximized: boolean;
 }
 
-const isRect = (r: unknown): r is Rect =>
-  typeof r === 'object' &&
-  r !== null &&
-  ['x', 'y', 'width', 'height'].every(side => Number.isFinite((r as Record<string, unknown>)[side]));
+const isRect = (value: unknown): value is Rect =>
+  isRecord(value) && ['x', 'y', 'width', 'height'].every(side => Number.isFinite(value[side]));
 
 const contains = (area: Rect, r: Rect) =>
   r.x >= area.x && r.y >= area.y && r.x + r.width <= area.x + area.width && r.y + r.height <= area.y + area.height;
 
 /** Leaves out bounds that do not fit on any display, since a monitor may be gone. */
 export async function restoredWindowState(settings: Settings, windows: Windows): Promise<WindowState> {
-  const { bounds, maximized } = Object(settings.get('windowState')) as { bounds?: unknown; maximized?: unknown };
+  const { bounds, maximized } = recordOf(settings.get('windowState'));
   if (!isRect(bounds)) return { maximized: false };
   const visible = (await windows.workAreas()).some(area => contains(area, bounds));
   return { ...(visible && { bounds }), maximized: Boolean(maximized) };

@@ -1,7 +1,7 @@
 import { memo, useState } from 'react';
 import { Folder, Plus, Trash2 } from 'lucide-react';
+import { grouped } from '#contract/grouped.js';
 import { searchFor } from '#contract/text.js';
-import { usePoll } from '../../api/poll.js';
 import { AlertDialog } from '../../kit/alert-dialog.js';
 import { cx } from '../../kit/cx.js';
 import { IconButton } from '../../kit/icon-button.js';
@@ -12,6 +12,7 @@ import { Spinner } from '../../kit/spinner.js';
 import { useSteady } from '../../kit/use-steady.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { compactAge } from '../../shared/format/format-time.js';
+import { useNow } from '../../shared/format/use-now.js';
 import { useHomeChat } from '../../stores/chat/home-chat.js';
 import type { HomeChat } from '../../stores/chat/records.js';
 import { isOwnerKnown } from '../../stores/own-values.js';
@@ -28,12 +29,7 @@ function newestFirst(a: HomeChat, b: HomeChat): number {
 function threadsByProject(chats: readonly HomeChat[], search: string) {
   const isFound = searchFor(search);
   const found = chats.filter(({ side, title, projectName }) => !side && isFound(title, projectName));
-  const groups = new Map<string, HomeChat[]>();
-  for (const chat of found) {
-    const name = chat.projectName ?? NO_PROJECT_LABEL;
-    groups.set(name, [...(groups.get(name) ?? []), chat]);
-  }
-  return [...groups];
+  return [...grouped(found, ({ projectName }) => projectName ?? NO_PROJECT_LABEL)];
 }
 
 /** Only plain values, so that a piece of a reply does not render its row again. */
@@ -105,8 +101,7 @@ export function ThreadList({ onLeave }: { onLeave: () => void }) {
   const activeId = useHomeChat(state => state.activeId);
   const newChat = useHomeChat(state => state.newChat);
   const [typed, setTyped] = useState('');
-  const [now, setNow] = useState(Date.now);
-  usePoll(() => setNow(Date.now()), { every: chats.length > 0 ? AGE_REFRESH_MS : null });
+  const now = useNow(AGE_REFRESH_MS);
   // When a reply ends, its thread would move under the next click, so the order waits. A new thread comes first at once.
   const order = useSteady(chats.toSorted(newestFirst).map(({ id }) => id));
   const placed = chats.toSorted((a, b) => order.value.indexOf(a.id) - order.value.indexOf(b.id));

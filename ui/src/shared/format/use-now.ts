@@ -1,11 +1,9 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
+import { usePoll } from '../../api/poll.js';
 
-/** The current time in milliseconds, updated every `everyMs`, so that the ages on screen keep growing. */
+/** The current time in milliseconds, updated every `everyMs` while it is in sight, so that the ages on screen keep growing. */
 export function useNow(everyMs: number): number {
   const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), everyMs);
-    return () => clearInterval(timer);
-  }, [everyMs]);
+  usePoll(() => setNow(Date.now()), { every: everyMs });
   return now;
 }
