@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 import { DESKTOP_BOOKS } from '../../../dev/server/data/sample-pages-desktop.js';
 import { V4_BOOKS } from '../../../dev/server/data/sample-pages-v4.js';
 import { SAMPLE_TASKS } from '../../../dev/server/data/sample-tasks.js';
+import { htmlToMarkdown } from './html-to-markdown.js';
 import { markdownToHtml } from './markdown.js';
-import { htmlToMarkdown, rewriteHtml } from './rewrite-html.js';
+import { rewriteHtml } from './rewrite-html.js';
 
 const pages = [...DESKTOP_BOOKS, ...V4_BOOKS].flatMap(book => book.pages);
 const tasks = [SAMPLE_TASKS.desktop, SAMPLE_TASKS.v4].flatMap(of => [...of[11], ...of[12]]);
@@ -74,6 +75,18 @@ test.each<[stored: string, text: string, now: string, html: string]>([
     '<p>a</p>\n<p>c</p>\n<table><tr><td></td><td>b</td></tr></table>',
   ],
   ['<p>1 < 2 <b>and</b> 3</p>', '1 **and** 3', '1 **and** 4', '<p>1 <strong>and</strong> 4</p>'],
+  [
+    `<table><tr><td>${LINK}</td><td></td></tr></table><p>c</p>`,
+    'b |\nc',
+    'b |\nd | **e**\nc',
+    `<table><tr><td>${LINK}</td><td></td></tr><tr><td>d</td><td><strong>e</strong></td></tr></table><p>c</p>`,
+  ],
+  [
+    `<blockquote>a ${LINK}</blockquote><pre>c</pre><p>d <img alt=">"></p>`,
+    'a b\n```\nc\n```\nd',
+    'a b `<i>`  \r\n\r\n```js\r\nc\r\n```\r\nd e',
+    `<blockquote>a ${LINK} <code>&lt;i&gt;</code></blockquote><pre>c</pre><p>d e <img alt=">"></p>`,
+  ],
 ])('%j reads as %j, and with %j becomes %j', (stored, text, now, html) => {
   expect(htmlToMarkdown(stored)).toBe(text);
   expect(rewriteHtml(stored, now)).toBe(html);

@@ -4,7 +4,7 @@ import { DESCRIPTION_MAX } from '../../contract/task.js';
 import { shorten } from '../../contract/text.js';
 import { requireRecord } from './client.js';
 import type { Comment, RelatedTask, TaskDetail, TaskRow } from './records.js';
-import { htmlToMarkdown } from './rewrite-html.js';
+import { htmlToMarkdown } from './html-to-markdown.js';
 
 const PRIORITY_CODES = new Map([
   ['urgent', 0],

@@ -1,7 +1,7 @@
 // Reads and writes wiki pages for the wiki, teamwork and handoff tools.
 import { flipTo } from '../../contract/flip-to.js';
 import { requireRecord, ServerError, type ToolClient } from './client.js';
-import { htmlToMarkdown } from './rewrite-html.js';
+import { htmlToMarkdown } from './html-to-markdown.js';
 
 const BASE = '/wiki/docs/api';
 const SPACE_HINT_LIMIT = 10;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
 import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
-import { htmlToMarkdown } from './rewrite-html.js';
+import { htmlToMarkdown } from './html-to-markdown.js';
 
 const API = '/wiki/docs/api';
 const READ = `GET ${API}/doc/1`;

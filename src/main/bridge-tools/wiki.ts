@@ -77,7 +77,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
     const html = rewriteHtml(old, text);
     if (countMoreThanText(html) < countMoreThanText(old))
       throw new Error(
-        'This text would delete pictures, tables, tick boxes, diagrams or embedded content of the page for everybody. Change only words, or add list items in one place, and keep all other lines as get_wiki_page gives them. Or use append.',
+        'This text would delete pictures, tables, tick boxes, diagrams or embedded content of the page for everybody. Change only words, or add list items or table rows in one place, and keep all other lines as get_wiki_page gives them. Or use append.',
       );
     return html;
   }
@@ -171,7 +171,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
     tool({
       name: 'update_wiki_page',
       description:
-        "Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit cannot be replaced, only appended to. If a page has pictures, tables, tick boxes, diagrams or embedded content, change only words, or add list items in one place, and keep all other lines as you read them.",
+        "Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit cannot be replaced, only appended to. If a page has pictures, tables, tick boxes, diagrams or embedded content, change only words, or add list items or table rows in one place, and keep all other lines as you read them.",
       input: {
         page_id: pageId,
         title: title.optional(),
