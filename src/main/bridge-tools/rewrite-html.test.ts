@@ -82,6 +82,12 @@ test.each<[stored: string, text: string, now: string, html: string]>([
     `<table><tr><td>${LINK}</td><td></td></tr><tr><td>d</td><td><strong>e</strong></td></tr></table><p>c</p>`,
   ],
   [
+    `<h2>a</h2><p>${LINK} <img alt="c"></p><div class="d"><p>e</p></div>`,
+    '## a\nb\ne',
+    'b\ne\n## a',
+    `<p>${LINK} <img alt="c"></p><div class="d"><p>e</p></div>\n<h2>a</h2>`,
+  ],
+  [
     `<blockquote>a ${LINK}</blockquote><pre>c</pre><p>d <img alt=">"></p>`,
     'a b\n```\nc\n```\nd',
     'a b `<i>`  \r\n\r\n```js\r\nc\r\n```\r\nd e',

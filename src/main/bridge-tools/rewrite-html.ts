@@ -142,7 +142,7 @@ function rewrite(stored: string, markdown: string): string {
   if (edited !== undefined) return edited;
 
   // Lines that were there before keep their links, mentions and colours.
-  const isWhole = (line: string) => line.match(/<\w/g)?.length === line.match(/<\//g)?.length;
+  const isWhole = (line: string) => (line.match(/<(?!img\b)\w/gi) ?? []).length === (line.match(/<\//g) ?? []).length;
   const lines = stored.split(LINE_TAG).filter((line, at) => at % 2 === 0 && isWhole(line));
   const known = new Map(lines.map(line => [htmlToMarkdown(line), line.trim()]));
   const convert = (added: string) => markdownToHtml(added, line => known.get(line) ?? inlineLine(line));
@@ -154,14 +154,17 @@ function rewrite(stored: string, markdown: string): string {
     if (added) html += edit(replaced, added) ?? `${EDGE}${convert(added)}${EDGE}`;
     replaced = '';
   };
-  for (const block of blocksOf(stored)) {
-    const old = htmlToMarkdown(block);
+  const blocks = blocksOf(stored).map(block => ({ block, old: htmlToMarkdown(block) }));
+  const find = (old: string) => rest.indexOf(`\n${old}\n`);
+  for (const [nth, { block, old }] of blocks.entries()) {
     // People also type "- a". If such a list grows, all of it becomes one.
     const isTypedMark = !/<(?:[uo]l|h\d|pre)\b/i.test(block) && !markdownToHtml(old).startsWith('<p>');
-    const at = old && !isTypedMark ? rest.indexOf(`\n${old}\n`) : -1;
+    const at = old && !isTypedMark ? find(old) : -1;
+    const next = blocks[nth + 1]?.old;
+    const hasMoved = at > 0 && next && find(next) >= 0 && find(next) < at;
     const isInCode = at > 0 && rest.slice(0, at).split('\n```').length % 2 === 0;
     if (!old && !replaced) html += block;
-    else if (at < 0 || isInCode) replaced += block;
+    else if (at < 0 || isInCode || hasMoved) replaced += block;
     else {
       write(rest.slice(0, at).trim());
       html += block;
