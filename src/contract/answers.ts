@@ -10,7 +10,7 @@ const GATEWAY_TIMEOUTS = [502, 504];
 export const isAnswerLost = ({ status, unsent }: { status: number; unsent?: ApiResult['unsent'] }): boolean =>
   status === 0 ? !unsent : GATEWAY_TIMEOUTS.includes(status);
 
-const REFUSALS = new Map([
+const ERROR_CODES = new Map([
   ['NOT_SCRUM_PROJECT', 'This project does not use Scrum, so it has no sprints to start or complete.'],
   ['DEFECTS_DISABLED', 'Defects are turned off for this company.'],
 ]);
@@ -20,7 +20,7 @@ export function refusalOf(answer: unknown): string {
   const { error, action } = recordOf(answer);
   const reason = textOf(error) || textOf(recordOf(error)['message']);
   if (reason === 'FORBIDDEN') return `You do not have permission for this in Quorvel${action ? ` (${textOf(action)})` : ''}.`;
-  return REFUSALS.get(reason) ?? reason;
+  return ERROR_CODES.get(reason) ?? reason;
 }
 
 /** How the error of an agent's tool ends when the tool has written something, or may have. */
