@@ -36,6 +36,7 @@ const doesHarm = ({ key, target }: KeyboardEvent): boolean =>
 export function keepDoublePressInPlace(): () => void {
   let first: KeyboardEvent | null = null;
   function onKeyDown(event: KeyboardEvent): void {
+    if (event.repeat) return; // it is no second press
     const isSecond = first?.key === event.key && event.timeStamp - first.timeStamp < DOUBLE_PRESS_MS;
     if (!isSecond || event.target === first?.target || !doesHarm(event)) {
       first = event;

@@ -91,7 +91,9 @@ export function dispatchShortcut(event: KeyboardEvent, boardShown: boolean): boo
   });
   if (!command) return false;
   event.preventDefault();
-  if (inside(event, OPEN_MENU)) event.target!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  // As a repeat, this Escape is not taken for the first half of a double press, whose second half would close the palette.
+  const escape = { key: 'Escape', bubbles: true, repeat: true };
+  if (inside(event, OPEN_MENU)) event.target!.dispatchEvent(new KeyboardEvent('keydown', escape));
   return runShortcut(command.id);
 }
 
