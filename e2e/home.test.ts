@@ -234,7 +234,8 @@ test('after a click beside a message the user can go on typing it, and Undo chan
   }
   await replies().click();
   await press('space', 'b');
-  expect([await box().inputValue(), await openTabs()]).toEqual([`${'bt'.repeat(places.length)} b`, ['Home']]);
+  await expect.poll(() => box().inputValue()).toBe(`${'bt'.repeat(places.length)} b`);
+  expect(await openTabs()).toEqual(['Home']);
 
   await button('Alpha').click();
   await page.getByRole('menuitemradio', { name: 'Alpha' }).click();
@@ -249,7 +250,7 @@ test('after a click beside a message the user can go on typing it, and Undo chan
   await page.getByRole('menuitem', { name: 'Side chat' }).click();
   await page.getByText('Ask a quick question').click();
   await press('t');
-  expect(await page.getByRole('textbox', { name: 'Side chat message' }).inputValue()).toBe('t');
+  await expect.poll(() => page.getByRole('textbox', { name: 'Side chat message' }).inputValue()).toBe('t');
   await button('Show threads').click();
   await press('ctrl+z');
   await press('Tab', 'b'); // so the key before has arrived too

@@ -1,6 +1,6 @@
 // The spreadsheet and the New task dialog in the running app: what is typed there is saved on the servers.
 import { beforeEach, describe, expect, test } from 'vitest';
-import { app, button, desktop, goTo, hasFocus, page, press, reloadPage, startAnew, tabTo, v4 } from './signed-in.js';
+import { app, button, desktop, goTo, hasFocus, page, reloadPage, startAnew, tabTo, v4 } from './signed-in.js';
 
 beforeEach(async () => {
   await startAnew({ 'qv.taskList.view': 'spreadsheet' });
@@ -45,7 +45,7 @@ describe.each(['qd', 'v4'] as const)('on %s', source => {
       .filter({ has: page.getByRole('textbox', { name: 'Story points' }) })
       .locator('+ tr');
     await below.getByRole('button', { name: 'Edit Story points' }).click(); // it is below the message
-    await press('Escape');
+    await page.keyboard.press('Escape');
     await page.getByRole('textbox', { name: 'Story points' }).fill('');
     await page.keyboard.press('Enter');
     await type('Estimate (HH:MM)', '2:30');

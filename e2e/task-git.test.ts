@@ -128,6 +128,7 @@ test('a shell in the worktree, and an agent that gets a review note, get all key
   async function closeTerminal(): Promise<void> {
     await expect.poll(() => hasFocus(panes().locator('textarea'))).toBe(true);
     await press('ctrl+alt+w');
+    await panes().waitFor({ state: 'detached' });
     await page.getByRole('tab', { name: 'Fix login' }).click();
   }
   await click(section, 'Terminal');

@@ -211,7 +211,7 @@ test('a due date can be typed after a click, is sent only when it is complete, a
 
   // The icon opens the calendar, where the keys choose a day.
   await due.click();
-  await press('Escape');
+  await page.keyboard.press('Escape');
   await page.locator('label, span').filter({ has: due }).locator('svg').first().click();
   await press('Right', 'Return');
   await expect.poll(() => desktop.world.tasks.need(4).due_date).toBe('2028-01-04');

@@ -100,7 +100,7 @@ test('a pasted text over the limit stays whole, and is not sent until it is shor
   await page.getByText('Keep the to-do under 500 characters.').waitFor();
   await press('Return');
   await press('BackSpace');
-  expect(await box().inputValue()).toBe(long.slice(0, -1));
+  await expect.poll(() => box().inputValue()).toBe(long.slice(0, -1));
   await box().fill('Call Bo');
   await press('Return');
   await expect.poll(stored).toBe('Ask, Buy, Call ✓, Call Bo');
