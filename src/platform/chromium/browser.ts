@@ -186,7 +186,7 @@ export async function startBrowser({
       if (!e.message.includes('already installed')) throw e;
     });
     for (const permission of PERMISSIONS)
-      pipe.tell('Browser.setPermission', { permission: { name: permission }, setting: 'granted', origin });
+      pipe.sendAndForget('Browser.setPermission', { permission: { name: permission }, setting: 'granted', origin });
     return userAgent;
   };
   const closed = new Promise(resolve => child.once('close', resolve));

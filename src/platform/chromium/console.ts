@@ -33,16 +33,16 @@ function consoleText([first, ...rest]: Value[]): string {
   return [head, ...rest.map(textOfValue)].join(' ');
 }
 
-export function watchConsole(page: Session, take: (entry: ConsoleEntry) => void): void {
+export function watchConsole(page: Session, onEntry: (entry: ConsoleEntry) => void): void {
   page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
     const at = stackTrace?.callFrames[0];
-    take({ level: LEVELS[type] ?? 'info', text: consoleText(args), source: at?.url ?? '', line: (at?.lineNumber ?? -1) + 1 });
+    onEntry({ level: LEVELS[type] ?? 'info', text: consoleText(args), source: at?.url ?? '', line: (at?.lineNumber ?? -1) + 1 });
   });
   page.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url = '', lineNumber } }) => {
-    take({ level: 'error', text: exception ? textOfValue(exception) : text, source: url, line: lineNumber + 1 });
+    onEntry({ level: 'error', text: exception ? textOfValue(exception) : text, source: url, line: lineNumber + 1 });
   });
   // The browser's own messages, such as that a file was not found. It requests the icon by itself, so a missing one is no error.
   page.on('Log.entryAdded', ({ entry: { source, level, text, url = '', lineNumber = -1 } }) => {
-    if (source !== 'network' || !url.endsWith('/favicon.ico')) take({ level, text, source: url, line: lineNumber + 1 });
+    if (source !== 'network' || !url.endsWith('/favicon.ico')) onEntry({ level, text, source: url, line: lineNumber + 1 });
   });
 }

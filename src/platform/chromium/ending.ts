@@ -13,11 +13,11 @@ export interface EndingOptions {
   willQuit: Signal<[], Promise<void>>;
   removeSignedOutStores: () => Promise<unknown>;
   /** Asks in a message box of the desktop, and returns the index of the pressed button. */
-  tell: (message: string, buttons: string[]) => Promise<number | null>;
+  askOrNotify: (message: string, buttons: string[]) => Promise<number | null>;
   startAgain: () => void;
 }
 
-export function createEnding({ willQuit, removeSignedOutStores, tell, startAgain }: EndingOptions) {
+export function createEnding({ willQuit, removeSignedOutStores, askOrNotify, startAgain }: EndingOptions) {
   let browser: Browser | undefined;
   let save = async (): Promise<unknown> => undefined;
   let hasBegun = false;
@@ -32,7 +32,7 @@ export function createEnding({ willQuit, removeSignedOutStores, tell, startAgain
     const saved = save().catch(e => console.warn('[session] could not save cookies', e));
     await within(BROWSER_CLOSE_MS, saved, null);
     const gone = new Promise(resolve => running.once('exit', resolve));
-    pipe.tell('Browser.close');
+    pipe.sendAndForget('Browser.close');
     await within(BROWSER_CLOSE_MS, gone, null);
     running.kill('SIGKILL');
   }
@@ -52,7 +52,7 @@ export function createEnding({ willQuit, removeSignedOutStores, tell, startAgain
     isAsking = true;
     await sleep(SESSION_END_MS);
     if (isTold) return;
-    const pressed = await tell(BROWSER_DIED, ['Start again', 'Quit']);
+    const pressed = await askOrNotify(BROWSER_DIED, ['Start again', 'Quit']);
     if (pressed === 0) process.once('exit', startAgain);
   }
 

@@ -60,7 +60,7 @@ export function createApp({ name, ui, launcher, headless = false, dataDir: chose
   }
 
   /** Like `ask`, but shows a notification where there are no message boxes. */
-  async function tell(message: string, buttons: string[]): Promise<number | null> {
+  async function askOrNotify(message: string, buttons: string[]): Promise<number | null> {
     const pressed = await ask(message, buttons);
     if (pressed === null && !headless)
       await desktop.notify({ title: name, body: message, ...(launcher && { icon: launcher.icon }) });
@@ -76,7 +76,7 @@ export function createApp({ name, ui, launcher, headless = false, dataDir: chose
     return pressed === 0;
   }
 
-  const ending = createEnding({ willQuit, removeSignedOutStores, tell, startAgain: () => app.startAgain() });
+  const ending = createEnding({ willQuit, removeSignedOutStores, askOrNotify, startAgain: () => app.startAgain() });
 
   const app: App = {
     dataDir,
@@ -156,7 +156,7 @@ export function createApp({ name, ui, launcher, headless = false, dataDir: chose
     async sayWhyNotStarted(message) {
       if (ending.hasBegun()) return; // the app is ending on purpose
       console.error(message);
-      if (!process.stderr.isTTY) await tell(message, ['Quit']);
+      if (!process.stderr.isTTY) await askOrNotify(message, ['Quit']);
     },
     startAgain: () => {},
     serve: (path, answer) => void routes.answers.set(path, answer),

@@ -11,10 +11,10 @@ const ANSWER_MS = 5000;
 const RETRY_MS = 20;
 
 /** Takes the arguments of a second instance; false when the app is ending. */
-export type Take = (argv: string[]) => boolean;
+export type TakeArguments = (argv: string[]) => boolean;
 
 /** Hands the arguments to the running instance. False if there is none, or it is ending. */
-function tell(address: string, argv: string[]): Promise<boolean> {
+function handOverArguments(address: string, argv: string[]): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const socket = connect(address, () => socket.end(JSON.stringify(argv)));
     socket.on('error', () => resolve(false));
@@ -30,7 +30,7 @@ function tell(address: string, argv: string[]): Promise<boolean> {
   });
 }
 
-function listen(address: string, take: Take): Promise<Server | null> {
+function listen(address: string, takeArguments: TakeArguments): Promise<Server | null> {
   const server = createServer({ allowHalfOpen: true }, socket => {
     let text = '';
     socket.setEncoding('utf8').on('data', (part: string) => {
@@ -44,7 +44,7 @@ function listen(address: string, take: Take): Promise<Server | null> {
       } catch {
         return void socket.end(); // not a message of ours
       }
-      if (take(argv)) socket.end('taken');
+      if (takeArguments(argv)) socket.end('taken');
       else socket.write('wait');
     });
   });
@@ -80,7 +80,7 @@ function takeAddress(address: string, socket: string, seen: string | undefined):
 export async function lockInstance(
   dataDir: string,
   argv: string[],
-  take: Take,
+  takeArguments: TakeArguments,
   mayStart: () => Promise<boolean>,
 ): Promise<boolean> {
   const cannotWrite = `Quorvel cannot write to ${dataDir}.`;
@@ -88,7 +88,7 @@ export async function lockInstance(
   await mkdir(dataDir, { recursive: true, mode: 0o700 }).catch((cause: Error) => {
     throw new Error(cannotWrite, { cause });
   });
-  if (process.platform === 'win32') return lockPipe(dataDir, argv, take);
+  if (process.platform === 'win32') return lockPipe(dataDir, argv, takeArguments);
 
   // The path of a socket can have only about 100 characters. Linux has a short one for every open folder.
   const folder = process.platform === 'linux' && dataDir.length > 80 ? `/proc/self/fd/${openSync(dataDir, 'r')}` : dataDir;
@@ -97,12 +97,12 @@ export async function lockInstance(
   let isAllowed = false;
   for (;;) {
     const seen = identityOf(address);
-    if (await tell(address, argv)) return false;
+    if (await handOverArguments(address, argv)) return false;
     isAllowed ||= await mayStart();
     if (!isAllowed) return false;
     // The socket first gets a name of its own, so that at the common address there is always a process that responds.
     rmSync(socket, { force: true });
-    const server = await listen(socket, take);
+    const server = await listen(socket, takeArguments);
     if (!server) throw new Error(cannotWrite);
     chmodSync(socket, 0o600);
     const mine = identityOf(socket);
@@ -118,8 +118,8 @@ export async function lockInstance(
 }
 
 /** Windows removes a pipe together with its process. */
-async function lockPipe(dataDir: string, argv: string[], take: Take): Promise<boolean> {
+async function lockPipe(dataDir: string, argv: string[], takeArguments: TakeArguments): Promise<boolean> {
   const address = `\\\\.\\pipe\\quorvel-${createHash('sha256').update(dataDir).digest('hex').slice(0, 16)}`;
-  while (!(await listen(address, take))) if (await tell(address, argv)) return false;
+  while (!(await listen(address, takeArguments))) if (await handOverArguments(address, argv)) return false;
   return true;
 }

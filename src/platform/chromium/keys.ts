@@ -7,7 +7,7 @@ const BROWSER_KEYS = ['Ctrl+0', 'Ctrl++', 'Ctrl+Shift++', 'Ctrl+-'];
 
 /** Runs in every frame of a page, isolated from the page's own scripts, and is sent as text. The page gets every key first. */
 function keysScript(browser: readonly string[], mac: boolean): void {
-  const tell = (name: string) => (globalThis as unknown as { qvKey(name: string): void }).qvKey(name);
+  const reportKey = (name: string) => (globalThis as unknown as { qvKey(name: string): void }).qvKey(name);
   const named: Record<number, string> = { 107: '+', 187: '+', 109: '-', 189: '-' };
   /** Names a key by its code, as the browser does, so that Ctrl+W also works on a Cyrillic keyboard. */
   const nameOf = (e: KeyboardEvent) => {
@@ -38,7 +38,7 @@ function keysScript(browser: readonly string[], mac: boolean): void {
       if (e.defaultPrevented || (!e.cancelBubble && (e.currentTarget !== window || e.eventPhase === Event.CAPTURING_PHASE)))
         return;
       e.preventDefault();
-      if (e.isTrusted) tell(nameOf(e));
+      if (e.isTrusted) reportKey(nameOf(e));
     };
     for (const step of e.composedPath()) {
       step.addEventListener('keydown', last, { capture: true, signal: done.signal });
@@ -65,10 +65,10 @@ function keysScript(browser: readonly string[], mac: boolean): void {
     },
     true,
   );
-  addEventListener('keyup', e => e.key === 'Alt' && alone && place === placeNow() && tell('Alt'), true);
+  addEventListener('keyup', e => e.key === 'Alt' && alone && place === placeNow() && reportKey('Alt'), true);
   if (location.protocol !== 'isolated-app:') return;
   addEventListener('click', e => {
-    if (e.composedPath().some(at => at instanceof Element && at.hasAttribute('data-app-menu'))) tell('F10');
+    if (e.composedPath().some(at => at instanceof Element && at.hasAttribute('data-app-menu'))) reportKey('F10');
   });
 }
 
@@ -76,7 +76,7 @@ export function cancelBrowserKeys(page: Session, press: (key: string) => void): 
   page.on('Runtime.bindingCalled', call => {
     if (call.name === 'qvKey') press(call.payload);
   });
-  page.tell('Runtime.addBinding', { name: 'qvKey', executionContextName: 'quorvel' });
+  page.sendAndForget('Runtime.addBinding', { name: 'qvKey', executionContextName: 'quorvel' });
   const source = `(${keysScript.toString()})(${JSON.stringify(BROWSER_KEYS)}, ${process.platform === 'darwin'})`;
-  page.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'quorvel', runImmediately: true });
+  page.sendAndForget('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'quorvel', runImmediately: true });
 }

@@ -29,31 +29,31 @@ export async function zoomOf(page: Session): Promise<number> {
 
 /** Runs in every frame of a page, and is sent as text. */
 function listenScript(countsClicks: boolean): void {
-  const tell = (heard: Heard) => (globalThis as unknown as { qvTell(m: string): void }).qvTell(JSON.stringify(heard));
+  const reportEvent = (heard: Heard) => (globalThis as unknown as { qvTell(m: string): void }).qvTell(JSON.stringify(heard));
   for (const type of ['focus', 'blur'])
     addEventListener(type, e => {
-      if (e.target === window) tell({ focused: type === 'focus' });
+      if (e.target === window) reportEvent({ focused: type === 'focus' });
     });
-  if (document.hasFocus()) tell({ focused: true });
+  if (document.hasFocus()) reportEvent({ focused: true });
 
   const mouseOf = (e: MouseEvent): Mouse => ({ page: { x: e.clientX, y: e.clientY }, screen: { x: e.screenX, y: e.screenY } });
   // A frame within the page does not know its position. The outermost page learns it when the mouse enters the frame.
   if (window === top) {
     const isFrame = (at: EventTarget | null) => at instanceof HTMLIFrameElement || at instanceof HTMLFrameElement;
-    addEventListener('mouseover', e => isFrame(e.target) && tell({ entered: mouseOf(e) }), true);
+    addEventListener('mouseover', e => isFrame(e.target) && reportEvent({ entered: mouseOf(e) }), true);
     // For an address that belongs to another program, such as a quorvel:// link, the browser might show an error page.
     window.navigation?.addEventListener('navigate', e => {
       const { url } = e.destination;
       if (/^(https?|about|blob|data|javascript|isolated-app):/i.test(url)) return;
       e.preventDefault();
-      tell({ leave: url });
+      reportEvent({ leave: url });
     });
-    addEventListener('qv-close', () => tell({ close: true }));
+    addEventListener('qv-close', () => reportEvent({ close: true }));
   }
   if (countsClicks)
-    for (const type of ['mousedown', 'keydown']) addEventListener(type, e => e.isTrusted && tell({ click: true }), true);
+    for (const type of ['mousedown', 'keydown']) addEventListener(type, e => e.isTrusted && reportEvent({ click: true }), true);
   document.addEventListener('fullscreenchange', () => {
-    if (document.fullscreenElement) tell({ fullscreen: true });
+    if (document.fullscreenElement) reportEvent({ fullscreen: true });
   });
 
   // Replaces the word for which the last menu was opened. A right click puts the cursor into the word, or selects it.
@@ -92,7 +92,7 @@ function listenScript(countsClicks: boolean): void {
     const spoken = editable && at.spellcheck && !at.matches('[type=password]') ? wordAt(at) : null;
     replace = spoken?.replace ?? (() => {});
     const can = (command: string) => editable && document.queryCommandEnabled(command);
-    tell({
+    reportEvent({
       at: mouseOf(e),
       isOutermost: window === top,
       menu: {
@@ -165,7 +165,7 @@ export async function listenToPage(page: Session, corner: Point, on: PageListene
     else if ('click' in heard) on.click?.();
     else on.focus(heard.focused);
   });
-  page.tell('Runtime.enable'); // this also adds the bindings to a page that runs already
+  page.sendAndForget('Runtime.enable'); // this also adds the bindings to a page that runs already
   cancelBrowserKeys(page, on.press);
   // The script runs isolated from the page's own scripts.
   await Promise.all([

@@ -67,12 +67,12 @@ export class PageChannels {
     });
     this.page.on('Runtime.bindingCalled', call => {
       if (call.name === 'qvPost' && call.executionContextId === this.#context)
-        void this.#take(JSON.parse(call.payload) as ToNode, call.executionContextId);
+        void this.#handlePageMessage(JSON.parse(call.payload) as ToNode, call.executionContextId);
     });
-    this.page.tell('Runtime.enable');
-    this.page.tell('Runtime.addBinding', { name: 'qvPost' });
+    this.page.sendAndForget('Runtime.enable');
+    this.page.sendAndForget('Runtime.addBinding', { name: 'qvPost' });
     const source = pageScriptText({ origin: this.origin, bridge: this.bridge });
-    this.page.tell('Page.addScriptToEvaluateOnNewDocument', { source });
+    this.page.sendAndForget('Page.addScriptToEvaluateOnNewDocument', { source });
   }
 
   /** Resolves when the page has handled the message. Messages arrive in order. */
@@ -85,7 +85,7 @@ export class PageChannels {
     await this.page.send('Runtime.evaluate', { expression, contextId }).catch(() => {}); // the page has gone
   }
 
-  async #take(message: ToNode, context: number): Promise<void> {
+  async #handlePageMessage(message: ToNode, context: number): Promise<void> {
     try {
       if (!message.own && !this.#allowed.has(message.channel)) throw new Error('Forbidden');
       const value = await this.call(message.channel, message.args, message.own === true);

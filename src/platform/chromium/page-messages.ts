@@ -14,5 +14,5 @@ export type ToPage =
 /** How the parts of our script reach the main process. */
 export interface ScriptLine {
   ask(channel: string, args: unknown[]): Promise<unknown>;
-  tell(channel: string, ...args: unknown[]): void;
+  sendToMain(channel: string, ...args: unknown[]): void;
 }

@@ -33,7 +33,8 @@ function pageScript(config: Config, parts: typeof PARTS): void {
       post(JSON.stringify({ n: last, channel, args, own } satisfies ToNode));
     });
 
-  const tell = (channel: string, ...args: unknown[]) => post(JSON.stringify({ n: 0, channel, args, own: true } satisfies ToNode));
+  const sendToMain = (channel: string, ...args: unknown[]) =>
+    post(JSON.stringify({ n: 0, channel, args, own: true } satisfies ToNode));
 
   const convert: Record<PageConversion, (value: unknown) => unknown> = {
     text: value => (value ? String(value) : ''),
@@ -68,7 +69,7 @@ function pageScript(config: Config, parts: typeof PARTS): void {
     );
   if (config.bridge) Object.defineProperty(window, config.bridge.name, { value: build(config.bridge.members) });
 
-  const line: ScriptLine = { ask: (channel, args) => ask(channel, args, true), tell };
+  const line: ScriptLine = { ask: (channel, args) => ask(channel, args, true), sendToMain };
   parts.keepPageInPlace(line);
   const views = parts.defineViewElement(line);
 
@@ -87,7 +88,7 @@ function pageScript(config: Config, parts: typeof PARTS): void {
         }
       }
     } else if ('view' in message) {
-      views.take(message.view, message.event, message.detail);
+      views.raiseEvent(message.view, message.event, message.detail);
     } else if ('progress' in message) {
       // The percentage goes last, since the browser puts the app's name before any title that does not begin with it.
       const title = document.title.replace(/ – \d+%$/, '');
@@ -95,7 +96,7 @@ function pageScript(config: Config, parts: typeof PARTS): void {
     } else if ('notice' in message) {
       // The title names the app, as the browser shows only the page's origin, a row of random letters.
       const notice = new Notification(`Quorvel: ${message.title}`, { body: message.body, icon: '/icon.png' });
-      notice.addEventListener('click', () => tell('notice', message.notice));
+      notice.addEventListener('click', () => sendToMain('notice', message.notice));
     } else {
       views.showPopup(message.popup);
     }

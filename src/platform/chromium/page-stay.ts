@@ -1,7 +1,7 @@
 // Runs in the page, as a part of page-script.ts. It is sent as text, so it can use nothing from outside itself.
 import type { ScriptLine } from './page-messages.js';
 
-export function keepPageInPlace({ tell }: ScriptLine): void {
+export function keepPageInPlace({ sendToMain }: ScriptLine): void {
   // The page may reload itself, but not go to another address. Whether it may close is for the main process to decide.
   const entry = location.href.split('#')[0];
   let reloading = false;
@@ -13,11 +13,11 @@ export function keepPageInPlace({ tell }: ScriptLine): void {
   addEventListener('beforeunload', e => {
     if (!reloading) e.preventDefault();
   });
-  for (const type of ['move', 'resize']) addEventListener(type, () => tell('moved'));
-  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', e => tell('dark', e.matches));
+  for (const type of ['move', 'resize']) addEventListener(type, () => sendToMain('moved'));
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', e => sendToMain('dark', e.matches));
 
   // The UI opens no windows and does not leave its address. The main process gets the address of each link instead.
-  const leave = (url: string) => tell('link', url);
+  const leave = (url: string) => sendToMain('link', url);
   window.open = url => {
     if (url) leave(new URL(url, location.href).href);
     return null;

@@ -3,10 +3,10 @@ import { PageTurns } from './page-turns.js';
 
 test('a page may open something once before the first click, and once after each click', () => {
   const turns = new PageTurns();
-  expect([turns.take(), turns.take()]).toEqual([true, false]);
+  expect([turns.takeTurn(), turns.takeTurn()]).toEqual([true, false]);
   turns.noteClick();
   turns.noteClick();
-  expect([turns.take(), turns.take()]).toEqual([true, false]);
+  expect([turns.takeTurn(), turns.takeTurn()]).toEqual([true, false]);
 });
 
 test('the user is asked about the files of one click one after the other, until one is cancelled', async () => {

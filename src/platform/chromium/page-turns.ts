@@ -19,7 +19,7 @@ export class PageTurns {
     this.#isFree = true;
   }
 
-  take(): boolean {
+  takeTurn(): boolean {
     const isFree = this.#isFree;
     this.#isFree = false;
     return isFree;
@@ -29,7 +29,7 @@ export class PageTurns {
   chooseFile(choose: () => Promise<string | null>): Promise<string | null> {
     const click = this.#clicks;
     const isOneOfSeveral = click > 0 && this.#savedClick === click;
-    if (!isOneOfSeveral && !this.take()) return Promise.resolve(null);
+    if (!isOneOfSeveral && !this.takeTurn()) return Promise.resolve(null);
     this.#savedClick = click;
     const chosen = this.#files.then(async () => {
       if (click > 0 && this.#cancelledClick === click) return null;

@@ -12,8 +12,8 @@ interface Frame extends HTMLElement {
   src: string;
 }
 
-export function defineViewElement({ ask, tell }: ScriptLine) {
-  if (!('HTMLControlledFrameElement' in window)) tell('cannotEmbed');
+export function defineViewElement({ ask, sendToMain }: ScriptLine) {
+  if (!('HTMLControlledFrameElement' in window)) sendToMain('cannotEmbed');
   const views = new Map<string, View>();
   /** The open dialog of each frame. */
   const dialogs = new WeakMap<Frame, Event>();
@@ -36,7 +36,7 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
       e.preventDefault();
       const { window: opened, targetUrl, initialWidth, initialHeight } = e as NewWindowEvent;
       opened.discard?.();
-      tell('popup', key, targetUrl, initialWidth, initialHeight);
+      sendToMain('popup', key, targetUrl, initialWidth, initialHeight);
     });
     // The main process shows the page's dialogs to the user. Without this listener the browser would cancel them at once, and it
     // also cancels one whose event is garbage collected. So the event is kept.
@@ -91,7 +91,7 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
       this.connectedCallback();
     }
 
-    take(event: string, detail: unknown): void {
+    raiseEvent(event: string, detail: unknown): void {
       if (event === 'attached') this.#state = { ...(detail as { id: number }), url: '', back: false, forward: false };
       if (event === 'state' && this.#state) Object.assign(this.#state, detail);
       if (event === 'pressed') this.#press(String(detail));
@@ -160,7 +160,7 @@ export function defineViewElement({ ask, tell }: ScriptLine) {
   });
 
   return {
-    take: (key: string, event: string, detail: unknown) => views.get(key)?.take(event, detail),
+    raiseEvent: (key: string, event: string, detail: unknown) => views.get(key)?.raiseEvent(event, detail),
     /** Fills the window of a pop-up with the page at this address. */
     showPopup(url: string): void {
       const view = new View();

@@ -41,7 +41,7 @@ export class Session {
   }
 
   /** Sends a command whose failure would only mean that the target is gone. */
-  tell<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
+  sendAndForget<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
     this.send(method, ...params).catch(() => {});
   }
 
@@ -107,7 +107,7 @@ export class Pipe extends Session {
       const text = Buffer.concat(this.#rest).toString();
       this.#rest = [];
       try {
-        this.#take(JSON.parse(text) as Message);
+        this.#handleBrowserMessage(JSON.parse(text) as Message);
       } catch (e) {
         setImmediate(() => {
           throw e; // the error of one listener must not stop the messages that follow
@@ -117,7 +117,7 @@ export class Pipe extends Session {
     if (from < chunk.length) this.#rest.push(chunk.subarray(from));
   }
 
-  #take(message: Message): void {
+  #handleBrowserMessage(message: Message): void {
     if (message.id === undefined) {
       const target = message.sessionId ? this.#sessions.get(message.sessionId) : this;
       target?.deliver(message.method!, message.params);

@@ -89,7 +89,7 @@ export class ChromiumSession implements Session {
     return done;
   }
 
-  async #tell(cookie: Cookie, gone: boolean): Promise<void> {
+  async #copyToBrowser(cookie: Cookie, gone: boolean): Promise<void> {
     if (!this.#lead) return void this.#missed.set(keyOf(cookie), { cookie, gone });
     await apply(this.#lead, cookie, gone);
   }
@@ -100,9 +100,9 @@ export class ChromiumSession implements Session {
   }
 
   /** Copies what embedded pages and their servers have set into the jar. */
-  pull = (): Promise<void> => this.#inTurn(this.#take);
+  pull = (): Promise<void> => this.#inTurn(this.#copyFromBrowser);
 
-  #take = async (): Promise<void> => {
+  #copyFromBrowser = async (): Promise<void> => {
     const found = await this.#lead?.send('Network.getAllCookies').catch(() => null);
     if (!found) return;
     const old = new Map((await this.#all()).map(cookie => [keyOf(cookie), cookie]));
@@ -130,7 +130,7 @@ export class ChromiumSession implements Session {
         this.#synced = true;
       }
       this.#views.add(view);
-      await this.#take();
+      await this.#copyFromBrowser();
     });
 
   leave(view: Target): void {
@@ -156,7 +156,7 @@ export class ChromiumSession implements Session {
     await this.#inTurn(async () => {
       if (clearings !== this.#clearings) return; // the user has signed out meanwhile, which this cookie might undo
       await this.#jar.store.putCookie(toJar(full));
-      await this.#tell(full, false);
+      await this.#copyToBrowser(full, false);
       this.#note(full, false);
     });
   }
@@ -196,7 +196,7 @@ export class ChromiumSession implements Session {
       const cookie = fromJar(stored);
       const gone = cookie.expires !== undefined && cookie.expires * 1000 <= Date.now();
       if (gone) await this.#jar.store.removeCookie(cookie.domain, cookie.path, cookie.name);
-      await this.#tell(cookie, gone);
+      await this.#copyToBrowser(cookie, gone);
       this.#note(cookie, gone);
     }
   }

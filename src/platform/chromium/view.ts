@@ -106,7 +106,7 @@ export class ChromiumView implements View {
     });
     page.on('Page.domContentEventFired', () => {
       if (this.url === '' && !this.failure) return; // our own start address
-      this.#tell('ready', null);
+      this.#raiseEvent('ready', null);
     });
     page.on('Page.frameStartedLoading', event => {
       if (event.frameId !== targetId) return;
@@ -159,7 +159,7 @@ export class ChromiumView implements View {
       documents.delete(event.requestId);
       if (failure.mainFrame && !failure.aborted) this.failure = failure;
       this.#failed.emit(failure);
-      this.#tell('failed', failure);
+      this.#raiseEvent('failed', failure);
     });
     page.on('Network.responseReceivedExtraInfo', event => {
       if (Object.keys(event.headers).some(name => name.toLowerCase() === 'set-cookie')) void cookieStore.pull();
@@ -167,7 +167,7 @@ export class ChromiumView implements View {
   }
 
   /** Raises an event on the <qv-view> element that shows this page. */
-  #tell<E extends keyof ViewEvents>(event: E, detail: ViewEvents[E]): void {
+  #raiseEvent<E extends keyof ViewEvents>(event: E, detail: ViewEvents[E]): void {
     void this.window.bridge.send({ view: this.key, event, detail });
   }
 
@@ -186,7 +186,7 @@ export class ChromiumView implements View {
       cookieStore.join(page),
     ]);
     await this.#refresh();
-    this.#tell('attached', { id: this.id });
+    this.#raiseEvent('attached', { id: this.id });
   }
 
   /** Listens to the page, or to a frame of another site, which has a process of its own in the browser. */
@@ -202,7 +202,7 @@ export class ChromiumView implements View {
         },
         press: key => {
           this.window.pressed.emit(key);
-          this.#tell('pressed', key);
+          this.#raiseEvent('pressed', key);
         },
         focus: has => this.window.noteFocus(frame, has, this.page),
         menu: (context, replace) => {
@@ -217,7 +217,7 @@ export class ChromiumView implements View {
   }
 
   adoptFrame(frame: Session): void {
-    frame.tell('Page.enable');
+    frame.sendAndForget('Page.enable');
     this.#listen(frame).catch(() => {}); // the target has gone again
   }
 
@@ -239,7 +239,7 @@ export class ChromiumView implements View {
   crashed(): void {
     const failure = { url: this.url, name: 'the page crashed', aborted: false, mainFrame: true };
     this.failure = failure;
-    this.#tell('failed', failure);
+    this.#raiseEvent('failed', failure);
     this.#stop();
   }
 
@@ -265,8 +265,8 @@ export class ChromiumView implements View {
     const { url } = event.request;
     const go = event.frameId !== this.targetId || (await this.#mayLoad(event));
     if (go) this.#grant(url);
-    if (go) this.page.tell('Fetch.continueRequest', { requestId: event.requestId });
-    else this.page.tell('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Aborted' });
+    if (go) this.page.sendAndForget('Fetch.continueRequest', { requestId: event.requestId });
+    else this.page.sendAndForget('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Aborted' });
   }
 
   async #mayLoad({ request, redirectedRequestId, networkId }: Protocol.Fetch.RequestPausedEvent): Promise<boolean> {
@@ -290,7 +290,7 @@ export class ChromiumView implements View {
     for (const [permission, names] of Object.entries(GRANTS)) {
       if (!this.allows(permission, url)) continue;
       for (const name of names)
-        this.window.browser.pipe.tell('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+        this.window.browser.pipe.sendAndForget('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
     }
   }
 
@@ -300,7 +300,7 @@ export class ChromiumView implements View {
     this.failure = null;
     this.url = url;
     this.#navigated.emit(url, inPage);
-    this.#tell('navigated', { url, inPage });
+    this.#raiseEvent('navigated', { url, inPage });
     void this.#refresh();
   }
 
@@ -317,7 +317,7 @@ export class ChromiumView implements View {
     this.#can = { back: history.back !== undefined, forward: history.forward !== undefined };
     this.title = history.here?.title ?? '';
     this.url = history.here?.url ?? this.url;
-    this.#tell('state', { url: this.url, title: this.title, loading: this.loading, ...this.#can });
+    this.#raiseEvent('state', { url: this.url, title: this.title, loading: this.loading, ...this.#can });
   }
 
   /** Waits for the end of the load that the app began. There is none when the browser only scrolls or shows a cached page. */
@@ -340,7 +340,7 @@ export class ChromiumView implements View {
   }
 
   #closeDialog(accept: boolean): void {
-    this.page.tell('Page.handleJavaScriptDialog', { accept });
+    this.page.sendAndForget('Page.handleJavaScriptDialog', { accept });
   }
 
   /**
@@ -351,7 +351,7 @@ export class ChromiumView implements View {
     if (!this.url || this.failure) return;
     const answer = this.run('true').catch(() => true);
     if (await within(HUNG_MS, answer, false)) return;
-    this.page.tell('Runtime.terminateExecution');
+    this.page.sendAndForget('Runtime.terminateExecution');
     this.#closeDialog(false);
   }
 
@@ -414,7 +414,7 @@ export class ChromiumView implements View {
     await this.#loaded();
   }
 
-  mayOpen = () => this.turns.take();
+  mayOpen = () => this.turns.takeTurn();
 
   async run(
     expression: string,

@@ -34,5 +34,5 @@ function roomScript({ left, right }: ButtonRoom): void {
 
 export function leaveRoomForButtons(page: Session, room: ButtonRoom): void {
   const source = `if (window === top) (${roomScript.toString()})(${JSON.stringify(room)})`;
-  page.tell('Page.addScriptToEvaluateOnNewDocument', { source });
+  page.sendAndForget('Page.addScriptToEvaluateOnNewDocument', { source });
 }

@@ -119,17 +119,17 @@ export class ChromiumWindow implements AppWindow {
       this.endPage();
       this.#loads.hasPage = true;
       // Before closing, the browser asks only a page that the user has used. This counts as use.
-      page.tell('Runtime.evaluate', { expression: '0', userGesture: true });
+      page.sendAndForget('Runtime.evaluate', { expression: '0', userGesture: true });
     });
     this.#loads.failed.on(async failure => {
       await this.#owned;
       if (this.#asks) this.#failed.emit(failure);
     });
     page.on('Page.javascriptDialogOpening', event => this.#answerDialog(event.type));
-    page.tell('Page.enable');
-    page.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // only failed requests matter, not the responses
+    page.sendAndForget('Page.enable');
+    page.sendAndForget('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }); // only failed requests matter, not the responses
     const locale = desktop.dateLocale();
-    if (locale) page.tell('Emulation.setLocaleOverride', { locale });
+    if (locale) page.sendAndForget('Emulation.setLocaleOverride', { locale });
     this.bridge.install();
     this.#listen();
     this.windowId = pipe.send('Browser.getWindowForTarget', { targetId }).then(found => found.windowId);
@@ -318,7 +318,7 @@ export class ChromiumWindow implements AppWindow {
     if (this.closed) return;
     this.#asks = false;
     const gone = next(this.#closed);
-    this.browser.pipe.tell('Target.closeTarget', { targetId: this.targetId });
+    this.browser.pipe.sendAndForget('Target.closeTarget', { targetId: this.targetId });
     await gone;
   }
 
@@ -328,7 +328,7 @@ export class ChromiumWindow implements AppWindow {
     const isLeaving = type === 'beforeunload';
     const accept = isLeaving ? !this.#asks || this.#loads.isOwn : type === 'alert';
     const { target } = this.#loads;
-    page.tell('Page.handleJavaScriptDialog', { accept });
+    page.sendAndForget('Page.handleJavaScriptDialog', { accept });
     if (!isLeaving || accept) return;
     const off = page.on('Page.javascriptDialogClosed', () => {
       off();

@@ -68,7 +68,7 @@ export class ChromiumWindows implements Windows {
       this.#next = null;
       return opening.made(this.#adopt(targetId, opening.options));
     }
-    this.browser.pipe.tell('Target.closeTarget', { targetId });
+    this.browser.pipe.sendAndForget('Target.closeTarget', { targetId });
     from?.link.emit(url);
   }
 
