@@ -23,13 +23,13 @@ export class TestPlatform extends TestApp {
     const n = ++this.#last;
     const { process } = this;
     return new Promise((resolve, reject) => {
-      const take = (m: { n: number; value?: unknown; error?: string }) => {
+      const onResult = (m: { n: number; value?: unknown; error?: string }) => {
         if (m.n !== n) return;
-        process.off('message', take as () => void);
+        process.off('message', onResult as () => void);
         if (m.error === undefined) resolve(m.value as Awaited<T>);
         else reject(new Error(m.error));
       };
-      process.on('message', take as () => void);
+      process.on('message', onResult as () => void);
       process.send({ n, source: f.toString(), args }, e => e && reject(e));
     });
   }

@@ -13,7 +13,7 @@ interface TestBridge {
   ask(...args: unknown[]): Promise<unknown>;
   other(): Promise<unknown>;
   missing(): Promise<unknown>;
-  tell(x: unknown): void;
+  sendNote(x: unknown): void;
   onPush(f: (x: unknown) => void): () => void;
 }
 declare const test1: TestBridge;
@@ -29,11 +29,11 @@ beforeAll(async () => {
       return args[0] === 'nothing' ? undefined : args;
     });
     p.channels.handle('test:other', () => 'other');
-    p.channels.on('test:tell', (_, x) => void log.push({ told: x }));
+    p.channels.on('test:note', (_, x) => void log.push({ told: x }));
     const members = {
       ask: { kind: 'invoke', channel: 'test:ask', args: ['text', 'number', 'asGiven'] },
       missing: { kind: 'invoke', channel: 'test:missing', args: [] },
-      tell: { kind: 'send', channel: 'test:tell' },
+      sendNote: { kind: 'send', channel: 'test:note' },
       onPush: { kind: 'subscribe', channel: 'test:push' },
     } as const;
     p.app.serve('/private', async q => ({ type: 'text/plain', body: Buffer.from(`for ${q.get('who')}`) }));
@@ -59,7 +59,7 @@ test('answers arrive before the pushes that follow them, and errors with their t
     while (seen.length < 4) await new Promise(r => setTimeout(r, 5));
     const fail = (p: Promise<unknown>) => p.then(String, (e: Error) => e.message);
     seen.push(await fail(test1.ask('fail')), await fail(test1.missing()), typeof (await test1.ask('nothing')));
-    test1.tell('hello');
+    test1.sendNote('hello');
     return seen;
   });
   expect(seen.slice(0, 7)).toEqual([
@@ -86,7 +86,7 @@ test('what a page sends before its window is returned belongs to that window', a
   await app.run(async (p, log) => {
     let known: unknown = null;
     p.channels.on('test:early', (from, x) => void log.push([x, from === known]));
-    const bridge = { name: 'test3', members: { tell: { kind: 'send', channel: 'test:early' } } } as const;
+    const bridge = { name: 'test3', members: { sendNote: { kind: 'send', channel: 'test:early' } } } as const;
     known = await p.windows.open({ page: '/early.html', bridge });
   });
   expect(await until('the message', async () => (await heard()).at(-1))).toEqual(['early', true]);
@@ -119,7 +119,7 @@ test('frames within a page, embedded pages and other windows cannot use a channe
   await heard();
   await page.evaluate(
     async address => {
-      const message = JSON.stringify({ n: 1, channel: 'test:tell', args: ['from a frame'] });
+      const message = JSON.stringify({ n: 1, channel: 'test:note', args: ['from a frame'] });
       const code = `try { qvPost(${JSON.stringify(message)}) } catch {}`;
       const own = document.createElement('iframe');
       document.body.append(own);
@@ -139,7 +139,7 @@ test('frames within a page, embedded pages and other windows cannot use a channe
     `http://127.0.0.1:${(site.address() as AddressInfo).port}/`,
   );
   await app.run(p =>
-    p.views.get(1)!.run('typeof qvPost === "function" && qvPost(JSON.stringify({ n: 0, channel: "test:tell", args: ["view"] }))'),
+    p.views.get(1)!.run('typeof qvPost === "function" && qvPost(JSON.stringify({ n: 0, channel: "test:note", args: ["view"] }))'),
   );
   expect(await heard()).toEqual([]);
 });

@@ -1,1 +1,1 @@
-test3.tell('early');
+test3.sendNote('early');

@@ -69,7 +69,7 @@ function fateOf(method: string, luck: number) {
 }
 
 /** Returns the whole story if something was not true in it. */
-async function tell<View>(begin: Begin<View>, seed: number, plan: Plan): Promise<string | undefined> {
+async function tellStory<View>(begin: Begin<View>, seed: number, plan: Plan): Promise<string | undefined> {
   const startedAt = Date.now();
   const now = () => Date.now() - startedAt;
   const stepsEnd = plan.at(-1)?.at ?? 0;
@@ -166,8 +166,8 @@ export async function tellStories<View>(begin: Begin<View>): Promise<void> {
   const seeds = onlySeed ? [Number(onlySeed)] : Array.from({ length: Number(stories) }, (_, index) => index + 1);
   for (const seed of seeds) {
     const plan = planOf(seed);
-    if (!(await tell(begin, seed, plan))) continue;
-    const shortest = await shorten(plan, async fewer => Boolean(await tell(begin, seed, fewer)));
-    throw new Error(`Story ${seed}:\n${await tell(begin, seed, shortest)}`);
+    if (!(await tellStory(begin, seed, plan))) continue;
+    const shortest = await shorten(plan, async fewer => Boolean(await tellStory(begin, seed, fewer)));
+    throw new Error(`Story ${seed}:\n${await tellStory(begin, seed, shortest)}`);
   }
 }

@@ -114,5 +114,5 @@ export type PageSide<T> =
     : T extends MessageLine<string, infer F>
       ? F
       : T extends PushLine<string, infer P>
-        ? (take: (payload: P) => void) => () => void
+        ? (listener: (payload: P) => void) => () => void
         : { readonly [M in keyof T]: PageSide<T[M]> };

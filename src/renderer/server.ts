@@ -14,8 +14,8 @@ if (start) {
     `Quorvel couldn't connect to ${host}. Check your internet connection. The app reconnects on its own when the server is back.`;
 
   const view = document.createElement('qv-view') as ViewElement;
-  const on = <E extends keyof ViewEvents>(event: E, take: (detail: ViewEvents[E]) => void) =>
-    view.addEventListener(event, e => take((e as CustomEvent<ViewEvents[E]>).detail));
+  const on = <E extends keyof ViewEvents>(event: E, onDetail: (detail: ViewEvents[E]) => void) =>
+    view.addEventListener(event, e => onDetail((e as CustomEvent<ViewEvents[E]>).detail));
   const waiting = element('waiting');
   waiting.textContent = `Waiting for ${host}...`;
   waiting.hidden = false;

@@ -58,19 +58,19 @@ export class Rules {
   }
 
   delayOf(call: Asked): { time: Delay; after: boolean } | null {
-    const found = take(this.#delays, call);
+    const found = takeStanding(this.#delays, call);
     return found && { time: found.effect, after: found.rule.after ?? false };
   }
 
   answerOf(call: Asked): { reply: Reply; after: boolean } | null {
-    const found = take(this.#answers, call);
+    const found = takeStanding(this.#answers, call);
     return found && { reply: found.effect, after: found.rule.after ?? false };
   }
 }
 
 const standing = <T>(rule: Rule, effect: T): Standing<T> => ({ rule, left: rule.times ?? Infinity, effect });
 
-function take<T>(list: Standing<T>[], call: Asked): Standing<T> | null {
+function takeStanding<T>(list: Standing<T>[], call: Asked): Standing<T> | null {
   const found = list.find(({ rule, left }) => left > 0 && fits(rule, call));
   if (found) found.left -= 1;
   return found ?? null;

@@ -306,8 +306,8 @@ test("today is the user's day, when it is still yesterday in Greenwich", () => {
 });
 
 test('an agent that reports without end has to wait for the page', async () => {
-  let take = () => {};
-  const taken = new Promise<void>(resolve => (take = resolve));
+  let takeEvents = () => {};
+  const taken = new Promise<void>(resolve => (takeEvents = resolve));
   let sent = 0;
   const child = spawnTree('/usr/bin/yes', ['{}'], { cwd: '/', env: {} });
   const request = readRequest({ chatId: 'c1', cli: 'codex', text: 'Hello' });
@@ -318,7 +318,7 @@ test('an agent that reports without end has to wait for the page', async () => {
   turn.readRecords(() => turn.emit({ type: 'thinking' }));
   await expect.poll(() => child.stdout.isPaused()).toBe(true);
   const held = sent;
-  take();
+  takeEvents();
   await expect.poll(() => sent).toBeGreaterThan(held);
   turn.stop();
   await expect.poll(() => turn.isDone).toBe(true);

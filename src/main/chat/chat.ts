@@ -130,15 +130,15 @@ export function createChat(options: ChatOptions) {
     const child = spawnTree(path, driver.args, { cwd, env: toolEnv(path, { ...wiring, ...account, ...driver.env }, env) });
 
     const page = currentPage;
-    const tell = (event: TurnEvent) => page === currentPage && send({ chatId, ...event });
-    const turn = new ChatTurn(request, agent.name, child, tell);
+    const sendEvent = (event: TurnEvent) => page === currentPage && send({ chatId, ...event });
+    const turn = new ChatTurn(request, agent.name, child, sendEvent);
     track(turn);
     let ownImages = images;
     turn.sessionLost.on(() => {
       if (page !== currentPage) return;
       ownImages = null; // the next turn has them now
       const anew = { ...request, resume: '', fork: false };
-      begin(anew, info, images).catch((error: unknown) => tell({ type: 'done', ok: false, error: sentenceOf(error) }));
+      begin(anew, info, images).catch((error: unknown) => sendEvent({ type: 'done', ok: false, error: sentenceOf(error) }));
     });
     turn.closed.on(() => {
       if (ownImages) removeImages(ownImages.folder);

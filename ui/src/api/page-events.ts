@@ -22,8 +22,8 @@ export const tellPage = <Name extends keyof PageEvents>(name: Name, detail: Page
   void window.dispatchEvent(new CustomEvent(name, { detail }));
 
 /** Returns a function that removes the listener. */
-export function onPageEvent<Name extends keyof PageEvents>(name: Name, take: (detail: PageEvents[Name]) => void): () => void {
-  const listener = (event: Event) => take((event as CustomEvent<PageEvents[Name]>).detail);
+export function onPageEvent<Name extends keyof PageEvents>(name: Name, onDetail: (detail: PageEvents[Name]) => void): () => void {
+  const listener = (event: Event) => onDetail((event as CustomEvent<PageEvents[Name]>).detail);
   window.addEventListener(name, listener);
   return () => window.removeEventListener(name, listener);
 }

@@ -35,7 +35,7 @@ test('the toast shows a ready update by itself, and the rest only when the user 
     error: null,
     ...change,
   });
-  const tell = (change: Partial<UpdateState>) => act(async () => push(state(change)));
+  const pushState = (change: Partial<UpdateState>) => act(async () => push(state(change)));
   const title = () => screen.queryByRole('heading')?.textContent;
   const button = (name: string) => screen.getByRole('button', { name });
   const press = (name: string) => act(async () => fireEvent.click(button(name)));
@@ -57,18 +57,18 @@ test('the toast shows a ready update by itself, and the rest only when the user 
   }
 
   await press('Close');
-  await tell({ status: 'ready' });
+  await pushState({ status: 'ready' });
   expect(title()).toBeUndefined();
-  await tell({ status: 'ready', reveal: true });
+  await pushState({ status: 'ready', reveal: true });
   expect(title()).toBe('Update Available');
 
   await press('Close');
-  await tell({ status: 'downloading', version: '1.3.0', percent: 40 });
+  await pushState({ status: 'downloading', version: '1.3.0', percent: 40 });
   expect(title()).toBeUndefined();
-  await tell({ status: 'downloading', version: '1.3.0', percent: 41, reveal: true });
+  await pushState({ status: 'downloading', version: '1.3.0', percent: 41, reveal: true });
   expect(screen.getByText('Downloading Quorvel v1.3.0... 41%')).toBeTruthy();
-  await tell({ status: 'error', version: '1.3.0' });
+  await pushState({ status: 'error', version: '1.3.0' });
   expect(screen.getByText('The update could not be downloaded.')).toBeTruthy();
-  await tell({ status: 'ready', version: '1.3.0' });
+  await pushState({ status: 'ready', version: '1.3.0' });
   expect(button('Update')).toHaveProperty('disabled', false);
 });

@@ -9,7 +9,7 @@ const ADDS_COMMENT = 'add_task_comment';
 export function subscribeChatAndActivity(): void {
   if (!window.qv) return;
   const events = gatherEvents(useHomeChat.getState().apply);
-  window.qv.chat.onEvent(events.take);
+  window.qv.chat.onEvent(events.gatherEvent);
   window.addEventListener('pagehide', () => {
     events.flush();
     flushChats();

@@ -9,16 +9,16 @@ import { menuIcon, menuRow, menuSeparator } from './menu-look.js';
  * changed the options. After a search in a scrolled list, it also leaves that option out of sight.
  */
 function tellMarkedOption(root: HTMLDivElement) {
-  const tell = () => {
+  const syncMarkedOption = () => {
     const marked = root.querySelector('[role="option"][aria-selected="true"]');
     const field = root.querySelector('input');
     const id = marked?.id ?? '';
     if (field && field.getAttribute('aria-activedescendant') !== id) field.setAttribute('aria-activedescendant', id);
     if (!marked?.matches(':hover')) marked?.scrollIntoView({ block: 'nearest' }); // nothing moves under the pointer
   };
-  const changes = new MutationObserver(tell);
+  const changes = new MutationObserver(syncMarkedOption);
   changes.observe(root, { subtree: true, childList: true, attributeFilter: ['aria-selected', 'aria-activedescendant'] });
-  tell();
+  syncMarkedOption();
   return () => changes.disconnect();
 }
 

@@ -34,7 +34,7 @@ export interface TerminalSession {
 export type TerminalEvent = { data: string; parsed: () => void } | { exitCode: number };
 
 interface Listener {
-  tell: (event: TerminalEvent) => void;
+  handleEvent: (event: TerminalEvent) => void;
   /** The number of characters that the listener has got, but not parsed yet. */
   behind: number;
 }
@@ -62,7 +62,7 @@ function takeOutput(key: string, session: TerminalSession, data: string): void {
   const listener = listeners.get(key);
   if (!listener) return acknowledge(session, data.length);
   listener.behind += data.length;
-  listener.tell({
+  listener.handleEvent({
     data,
     parsed() {
       if (listeners.get(key) !== listener) return;
@@ -88,7 +88,7 @@ function subscribe(): void {
     for (const [key, session] of sessions) {
       if (session.ptyId !== id) continue;
       session.exitCode = exitCode;
-      listeners.get(key)?.tell({ exitCode });
+      listeners.get(key)?.handleEvent({ exitCode });
     }
   });
 }
@@ -133,8 +133,8 @@ export function ensureTerminalSession(key: string, request: TerminalRequest): Pr
 }
 
 /** There is one listener per key. The returned function removes only this one, not that of a newer view. */
-export function onTerminalOutput(key: string, tell: Listener['tell']): () => void {
-  const listener = { tell, behind: 0 };
+export function onTerminalOutput(key: string, handleEvent: Listener['handleEvent']): () => void {
+  const listener = { handleEvent, behind: 0 };
   removeListener(key);
   listeners.set(key, listener);
   return () => {

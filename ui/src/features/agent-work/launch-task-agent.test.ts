@@ -96,9 +96,9 @@ test.each<[string, Partial<AgentLaunchOptions>, Partial<AllHandlers>, string]>([
 test('an agent that starts without the code says so, and where to link it', async () => {
   const handlers = { 'folder:get': () => null };
   await launch({ localFrom: { cwd: '/before' } }, { handlers });
-  const tell = vi.spyOn(toast, 'info');
+  const infoToast = vi.spyOn(toast, 'info');
   await launch({}, { handlers });
-  expect(tell.mock.calls.map(String)).toEqual([expect.stringMatching(/^Alpha has no code folder.* Git section/)]);
+  expect(infoToast.mock.calls.map(String)).toEqual([expect.stringMatching(/^Alpha has no code folder.* Git section/)]);
 });
 
 test.each<[string, World, Partial<AgentLaunchOptions>]>([
@@ -121,7 +121,7 @@ test.each<[string, World, Partial<AgentLaunchOptions>]>([
 });
 
 test('Cancel takes a start back until the server records it, and says so', async () => {
-  const tell = vi.spyOn(toast, 'info').mockClear();
+  const infoToast = vi.spyOn(toast, 'info').mockClear();
   const key = 'task-qd-40';
   const start = (atFolder = () => {}) => {
     function makeWorktree() {
@@ -145,7 +145,7 @@ test('Cancel takes a start back until the server records it, and says so', async
   expect(await start(() => cancelStart(key))).toEqual({ recorded: [], params: undefined, error: undefined });
   expect((await start()).recorded).toHaveLength(1);
   cancelStart(key);
-  expect(tell.mock.calls).toEqual([['Cancelled before the agent has started.']]);
+  expect(infoToast.mock.calls).toEqual([['Cancelled before the agent has started.']]);
 });
 
 test('an agent that may not start by itself leaves no record and no tab', async () => {

@@ -14,7 +14,7 @@ function Background(): null {
 }
 
 const said = () => [...screen.getByRole('log').children].map(({ textContent }) => textContent);
-const tell = (...events: TurnEvent[]) =>
+const applyEvents = (...events: TurnEvent[]) =>
   events.forEach(event => useHomeChat.getState().apply({ chatId: useHomeChat.getState().chats[0]!.id, ...event }));
 const approval = {
   kind: 'approval',
@@ -31,15 +31,15 @@ beforeEach(() => {
 });
 
 test("a card and the complete answer are each read out once, as plain words; from another tab, with the thread's name", () => {
-  tell({ type: 'prompt', promptId: 'p', ...approval }, { type: 'text', delta: 'Two **tasks**:\n\n' });
-  tell({ type: 'prompt-closed', promptId: 'p', outcome: 'allowed' }, { type: 'text', delta: '- `a`\n- b' });
+  applyEvents({ type: 'prompt', promptId: 'p', ...approval }, { type: 'text', delta: 'Two **tasks**:\n\n' });
+  applyEvents({ type: 'prompt-closed', promptId: 'p', outcome: 'allowed' }, { type: 'text', delta: '- `a`\n- b' });
   expect(said()).toEqual(['Allow create task? Call Bo.']);
-  tell({ type: 'done', ok: true, error: null });
+  applyEvents({ type: 'done', ok: true, error: null });
   expect(said()[1]!.split(/\s+/)).toEqual(['Two', 'tasks:', 'a', 'b', '']);
 
   useWorkbench.getState().openTab({ kind: 'board' });
   useHomeChat.getState().send('Again', null);
-  tell(
+  applyEvents(
     { type: 'prompt', promptId: 'q', ...approval },
     { type: 'text', delta: 'Done.' },
     { type: 'done', ok: false, error: 'No.' },

@@ -62,11 +62,11 @@ async function start() {
     await act(() => vi.advanceTimersByTimeAsync(0));
     return hook;
   }
-  async function tell(...ids: number[]) {
+  async function notifyUpdated(...ids: number[]) {
     for (const id of ids) notifyTaskUpdated(id, 'qd');
     await act(() => vi.advanceTimersByTimeAsync(1000));
   }
-  return { ...store, open, tell };
+  return { ...store, open, notifyUpdated };
 }
 type Shown = Awaited<ReturnType<Awaited<ReturnType<typeof start>>['open']>>['result'];
 const shown = ({ current }: Shown) => current.items.map(({ projectName, task }) => projectName + task.id).join(' ');
@@ -92,12 +92,12 @@ test('the tasks of one server are shown while the other does not answer', async 
 });
 
 test('only projects with a known change are loaded again, once for all changes while the list was out of sight', async () => {
-  const { open, tell, refreshMyTasks } = await start();
+  const { open, notifyUpdated, refreshMyTasks } = await start();
   const { result, unmount } = await open();
   await answerAll();
   expect([shown(result), result.current.isRead]).toEqual(['A1 B2 C3 D4 E5 F6 V7', true]);
   unmount();
-  await tell(2, 2, 2, 5, 99);
+  await notifyUpdated(2, 2, 2, 5, 99);
   expect([asked(), details]).toEqual(['', []]);
 
   const again = (await open()).result;
@@ -132,7 +132,7 @@ test('only projects with a known change are loaded again, once for all changes w
 });
 
 test('more tasks of a project are each added once, and stay when it is loaded again', async () => {
-  const { open, tell, readMoreTasks, useMyTaskStore } = await start();
+  const { open, notifyUpdated, readMoreTasks, useMyTaskStore } = await start();
   const { result } = await open();
   const ids = (from: number, count: number) => Array.from({ length: count }, (_, i) => from + i);
   for (const offset of [undefined, 100, 200, 300, 400]) {
@@ -151,7 +151,7 @@ test('more tasks of a project are each added once, and stay when it is loaded ag
   await next!.answer(ids(1499, 2), true);
   expect(entry().items).toHaveLength(501);
 
-  await tell(1000);
+  await notifyUpdated(1000);
   for (let at = 0; at < 500; at += 100) await takeCalls()[0]!.answer(ids(1000 + at, 100), true);
   await takeCalls()[0]!.answer([1500]);
   expect([result.current.more, result.current.items.filter(({ projectName }) => projectName === 'A').length]).toEqual([[], 501]);

@@ -87,8 +87,8 @@ function pickElement(htmlMax: number): Promise<PickedElement | null> {
       event.stopImmediatePropagation();
     }
     // The clicks of agents are synthetic, and still reach the page.
-    function on<Name extends keyof WindowEventMap>(name: Name, take: (event: WindowEventMap[Name]) => void) {
-      addEventListener(name, event => event.isTrusted && take(event), { capture: true, signal: listening.signal });
+    function on<Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void) {
+      addEventListener(name, event => event.isTrusted && listener(event), { capture: true, signal: listening.signal });
     }
 
     on('mousemove', ({ target }) => {

@@ -134,7 +134,7 @@ test('answers to an earlier choice are dropped; the rows of the same project sta
   expect(result.current).toMatchObject({ data: null, loading: true });
 });
 
-async function tell(...ids: number[]): Promise<void> {
+async function notifyUpdated(...ids: number[]): Promise<void> {
   act(() => {
     for (const taskId of ids) notifyTaskUpdated(taskId, 'qd');
   });
@@ -147,7 +147,7 @@ test('many writes at once reload the list once, and remove no row that was loade
   await takeCalls()[0]!.answer({ a: [1, 2], b: [5] }, { a: 2 });
   act(() => void result.current.loadMore('a'));
   await takeCalls()[0]!.answer({ a: [3, 4] }, { a: 4 });
-  await tell(1, 2, 5, 99);
+  await notifyUpdated(1, 2, 5, 99);
   const [first, ...others] = takeCalls();
   expect(others).toEqual([]);
   await first!.answer({ a: [9, 1], b: [5] }, { a: 2 });
@@ -162,8 +162,8 @@ test('a slow list is shown even if agents write all the time, but never in its s
   vi.useFakeTimers();
   const { result } = start();
   await takeCalls()[0]!.answer({ a: [1] });
-  await tell(1, 2, 3, 4);
-  await tell(1, 2, 3, 4);
+  await notifyUpdated(1, 2, 3, 4);
+  await notifyUpdated(1, 2, 3, 4);
   const [slow, ...others] = takeCalls();
   expect(others).toEqual([]);
   await slow!.answer({ a: [1, 2] });
@@ -210,7 +210,7 @@ test('what was saved here is shown at once, and moves to its new place once the 
   await takeCalls()[0]!.answer({ a: [1, 2] });
   act(() => result.current.editTask(2, { title: 'New' }));
   expect(result.current.data!.tasksByGroup['a']).toMatchObject([{ id: 1 }, { id: 2, title: 'New' }]);
-  await tell(2);
+  await notifyUpdated(2);
   const closeEditor = markOpenEditor();
   await act(() => vi.advanceTimersByTimeAsync(10_000));
   act(closeEditor);
@@ -243,7 +243,7 @@ test('a cell that is left open holds back only the list that has it', async () =
     act(markUserBusy); // the cell above was changed, and Enter has led to this one
     editor.focus();
     const closeEditor = markOpenEditor();
-    await tell(1);
+    await notifyUpdated(1);
     await act(() => vi.advanceTimersByTimeAsync(10_000));
     expect([calls, asked]).toEqual([[], 1]);
     act(closeEditor);
@@ -306,7 +306,7 @@ test('further rows come while a renewal is under way, also when it fails', async
   vi.useFakeTimers();
   const { result } = start();
   await takeCalls()[0]!.answer({ a: [1] }, { a: 1 });
-  await tell(1);
+  await notifyUpdated(1);
   const [renewal] = takeCalls();
   act(() => void result.current.loadMore('a'));
   const [more] = takeCalls();
@@ -322,7 +322,7 @@ test('what is chosen from a list that is being renewed waits for the new one, al
   await takeCalls()[0]!.answer({ a: [1, 2] });
   act(() => result.current.awaitNewest());
   expect([result.current.loading, calls]).toEqual([false, []]);
-  await tell(1);
+  await notifyUpdated(1);
   expect(result.current.loading).toBe(false);
   act(() => result.current.awaitNewest());
   act(() => result.current.awaitNewest());

@@ -10,38 +10,39 @@ function keyboardOf({ textarea }: Terminal) {
   const field = textarea!;
   let word = '';
   let isComposing = false;
-  const tell = (type: string, properties: object) =>
+  const dispatch = (type: string, properties: object) =>
     field.dispatchEvent(Object.assign(new Event(type, { bubbles: true, cancelable: true, composed: true }), properties));
-  const press = (key: string, keyCode: number, more = {}) => tell('keydown', { key, keyCode, isComposing, ...more });
+  const press = (key: string, keyCode: number, more = {}) => dispatch('keydown', { key, keyCode, isComposing, ...more });
   function insert(data: string): void {
     const input = { data, inputType: 'insertText' };
-    if (!tell('beforeinput', input)) return;
+    if (!dispatch('beforeinput', input)) return;
     field.value += data;
-    tell('input', input);
+    dispatch('input', input);
   }
   /** The input method takes a key, and changes the word in progress. */
   function compose(text: string): void {
     press('Process', 229);
-    if (!isComposing) tell('compositionstart', { data: '' });
+    if (!isComposing) dispatch('compositionstart', { data: '' });
     isComposing = true;
-    tell('compositionupdate', { data: text });
+    dispatch('compositionupdate', { data: text });
     field.value = field.value.slice(0, field.value.length - word.length) + text;
     word = text;
   }
   function end(text: string): void {
     compose(text);
     [isComposing, word] = [false, ''];
-    tell('compositionend', { data: text });
+    dispatch('compositionend', { data: text });
   }
   return {
-    tell,
+    dispatch,
     press,
     compose,
     end,
     insert,
     /** On a busy computer, a syllable may arrive as the character of the next key. */
     type(key: string, entered = key): void {
-      if (press(key, key.charCodeAt(0)) && tell('keypress', { key: entered, charCode: entered.charCodeAt(0) })) insert(entered);
+      if (press(key, key.charCodeAt(0)) && dispatch('keypress', { key: entered, charCode: entered.charCodeAt(0) }))
+        insert(entered);
     },
     /** Korean takes the syllable back, and inserts it. */
     syllable(text: string): void {
@@ -89,7 +90,7 @@ test.each<[string, string, (keys: ReturnType<typeof keyboardOf>) => void]>([
       keys.press('c', 67, { ctrlKey: true });
       keys.end('です');
       keys.type('A');
-      keys.tell('keypress', { key: '0', charCode: 48, ctrlKey: true }); // inserts nothing
+      keys.dispatch('keypress', { key: '0', charCode: 48, ctrlKey: true }); // inserts nothing
       keys.insert('😀');
     },
   ],

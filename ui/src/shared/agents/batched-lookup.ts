@@ -64,13 +64,13 @@ export class BatchedLookup<Entry> {
     this.underWay = new Set();
     this.failedAt.clear();
     for (const known of this.known.values()) known.at = LONG_AGO;
-    this.tell();
+    this.notifyListeners();
   }
 
   /** For what is known before the server has sent the whole entry. */
   set(id: number, entry: Entry): void {
     this.known.set(id, { entry, at: LONG_AGO });
-    this.tell();
+    this.notifyListeners();
   }
 
   private async flush(): Promise<void> {
@@ -97,10 +97,10 @@ export class BatchedLookup<Entry> {
         this.failedAt.delete(id);
       }
     }
-    if (isNews) this.tell();
+    if (isNews) this.notifyListeners();
   }
 
-  private tell(): void {
+  private notifyListeners(): void {
     this.version++;
     for (const listener of this.listeners) listener();
   }

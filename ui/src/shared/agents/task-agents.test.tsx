@@ -33,7 +33,7 @@ const shortOf = ({ method, path, query }: ApiRequest) =>
 let agents: typeof import('./task-agents.js');
 let field: typeof import('./AgentField.js');
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
-const take = () => sent.splice(0);
+const takeSent = () => sent.splice(0);
 
 beforeEach(async () => {
   vi.useFakeTimers();
@@ -62,14 +62,14 @@ test('the requests of several screens are sent in batches of 200, each id once',
   const all = renderHook(() => agents.useTaskAgents(ids, 'qd'));
   const qa = renderHook(() => agents.useTaskQaAgents([12, 13], 'qd'));
   await pass(49);
-  expect(take()).toEqual([]);
+  expect(takeSent()).toEqual([]);
   await pass(1);
-  expect(take()).toEqual([200, 200, 50].flatMap(n => [`GET /task-qa-agents ${n}`, `GET /task-agents ${n}`]));
+  expect(takeSent()).toEqual([200, 200, 50].flatMap(n => [`GET /task-qa-agents ${n}`, `GET /task-agents ${n}`]));
   expect([all.result.current.get(12)?.name, all.result.current.get(450)]).toEqual(['Claude', null]);
   expect([qa.result.current.get(12)?.name, qa.result.current.get(13)]).toEqual(['Gemini', null]);
   renderHook(() => agents.useTaskAgents([449, 3], 'qd'));
   await pass(60_000);
-  expect(take()).toEqual([]);
+  expect(takeSent()).toEqual([]);
 });
 
 test.each([
@@ -79,15 +79,15 @@ test.each([
   failing = /task-agents/;
   const { result } = renderHook(() => agents.useTaskAgents([12], 'qd'));
   await pass(50);
-  expect([take().length, result.current.get(12)]).toEqual([2, null]);
+  expect([takeSent().length, result.current.get(12)]).toEqual([2, null]);
   failing = null;
   await pass(29_000);
   askAgain();
   await pass(2000);
-  expect(take()).toEqual([]);
+  expect(takeSent()).toEqual([]);
   askAgain();
   await pass(50);
-  expect([take().length, result.current.get(12)?.name]).toEqual([2, 'Claude']);
+  expect([takeSent().length, result.current.get(12)?.name]).toEqual([2, 'Claude']);
 });
 
 test('the agent that a colleague has chosen is shown when the user comes back, and the old one until the server has answered', async () => {
@@ -101,10 +101,10 @@ test('the agent that a colleague has chosen is shown when the user comes back, a
   delay = new Promise<void>(resolve => (release = resolve));
   comeBack();
   await pass(1000);
-  take();
+  takeSent();
   comeBack();
   await pass(1000);
-  expect([shown(), take()]).toEqual(['Claude', []]);
+  expect([shown(), takeSent()]).toEqual(['Claude', []]);
   release();
   await pass(0);
   expect(shown()).toBe('Codex');
@@ -112,7 +112,7 @@ test('the agent that a colleague has chosen is shown when the user comes back, a
   await pass(10_000);
   comeBack();
   await pass(50);
-  expect([take().length, shown()]).toEqual([2, 'Codex']);
+  expect([takeSent().length, shown()]).toEqual([2, 'Codex']);
 });
 
 test('tasks of v4 have no agents, and no requests are sent for them', async () => {
@@ -122,7 +122,7 @@ test('tasks of v4 have no agents, and no requests are sent for them', async () =
     agents.useCanEditTaskAgent(12, 'v4'),
   ]);
   await pass(1000);
-  expect([result.current, take()]).toEqual([[null, undefined, true], []]);
+  expect([result.current, takeSent()]).toEqual([[null, undefined, true], []]);
 });
 
 test('the user may change the agent if the server says so, or while it has not answered', async () => {
@@ -131,7 +131,7 @@ test('the user may change the agent if the server says so, or while it has not a
   expect(result.current).toEqual([true, true, true, true]);
   await pass(50);
   expect(result.current).toEqual([true, false, false, false]);
-  expect(take()).toEqual(['GET /task-agent-rights 4']);
+  expect(takeSent()).toEqual(['GET /task-agent-rights 4']);
 });
 
 test('a new agent is shown at once, even while an older answer is still to come', async () => {
@@ -145,11 +145,11 @@ test('a new agent is shown at once, even while an older answer is still to come'
   release();
   await pass(49);
   expect(result.current.get(12)?.name).toBe('Codex');
-  take();
+  takeSent();
   await pass(1);
-  expect([take(), result.current.get(12)?.name]).toEqual([['GET /task-qa-agents 1', 'GET /task-agents 1'], 'Codex']);
+  expect([takeSent(), result.current.get(12)?.name]).toEqual([['GET /task-qa-agents 1', 'GET /task-agents 1'], 'Codex']);
   expect(await agents.assignTaskAgentIfUnset({ id: 12, uniq_id: 'u12' }, 1)).toBe(false);
-  expect(take()).toEqual(['GET /tasks/u12/agent']);
+  expect(takeSent()).toEqual(['GET /tasks/u12/agent']);
 });
 
 test('the field offers active agents, saves the choice, and keeps it when a refresh fails', async () => {
@@ -170,9 +170,9 @@ test('the field offers active agents, saves the choice, and keeps it when a refr
   expect(select.textContent).toBe('Claude');
   fireEvent.keyDown(select, { key: 'Enter' });
   expect(screen.getAllByRole('option').map(option => option.textContent)).toEqual(['No agent', 'Claude', 'Codex']);
-  take();
+  takeSent();
   await act(async () => void fireEvent.keyDown(screen.getAllByRole('option')[2]!, { key: 'Enter' }));
-  expect(take()).toEqual(['PUT /tasks/u12/agent', 'GET /agent-profiles', 'GET /tasks/u12/agent']);
+  expect(takeSent()).toEqual(['PUT /tasks/u12/agent', 'GET /agent-profiles', 'GET /tasks/u12/agent']);
   failing = /u12/;
   await changed();
   expect(select.textContent).toBe('Codex');

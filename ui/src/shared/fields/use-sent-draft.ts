@@ -17,9 +17,9 @@ export interface SentDraft<T> {
   isUnsure: boolean;
   /**
    * Saves the value, and keeps only what was entered since. Resolves to true when it was saved and the field is still there, so
-   * that a save closes only its own dialog. A failure is passed to `tell` while the field is there, and else shown in a toast.
+   * that a save closes only its own dialog. `showFailure` gets a failure while the field is there; otherwise a toast shows it.
    */
-  send: (request: (value: T) => Promise<unknown>, tell?: (failure: string) => void) => Promise<boolean>;
+  send: (request: (value: T) => Promise<unknown>, showFailure?: (failure: string) => void) => Promise<boolean>;
 }
 
 /** A draft that is saved as a whole: a comment, or the form of a dialog. See `useDraft` for the key and `untouched`. */
@@ -30,14 +30,14 @@ export function useSentDraft<T>(key: string, untouched: T): SentDraft<T> {
   const isNewText = !isRecord(value) && value !== lastSent;
   const { join } = useNewest();
   const send = useCallback(
-    async (request: (value: T) => Promise<unknown>, tell?: (failure: string) => void) => {
+    async (request: (value: T) => Promise<unknown>, showFailure?: (failure: string) => void) => {
       const isStillThere = join();
       setLastSent(value);
       try {
         const isSaved = await sendDraft(key, untouched, request);
         return isSaved && isStillThere();
       } catch (e) {
-        const show = tell && isStillThere() ? tell : toast.error;
+        const show = showFailure && isStillThere() ? showFailure : toast.error;
         show(sentenceOf(e));
         return false;
       }

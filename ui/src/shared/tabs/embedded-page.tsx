@@ -57,8 +57,8 @@ export function useEmbeddedPage(options: EmbeddedPageOptions) {
   });
   useEffect(() => {
     const listening = new AbortController();
-    const on = <Name extends keyof ViewEvents>(name: Name, take: (detail: ViewEvents[Name]) => void) =>
-      view.current!.addEventListener(name, event => take((event as CustomEvent<ViewEvents[Name]>).detail), {
+    const on = <Name extends keyof ViewEvents>(name: Name, onDetail: (detail: ViewEvents[Name]) => void) =>
+      view.current!.addEventListener(name, event => onDetail((event as CustomEvent<ViewEvents[Name]>).detail), {
         signal: listening.signal,
       });
     on('attached', () => (attached.current = true));

@@ -7,35 +7,35 @@ afterEach(() => void vi.useRealTimers());
 
 test('the first event is passed on at once, fast ones after it together, and all in order', () => {
   const heard: string[] = [];
-  const { take, flush } = gatherEvents(event =>
+  const { gatherEvent, flush } = gatherEvents(event =>
     heard.push(`${event.chatId} ${event.type === 'text' ? event.delta : event.type}`),
   );
   const text = (delta: string, chatId = 'a'): ChatEvent => ({ chatId, type: 'text', delta });
   const news = () => heard.splice(0);
 
-  ['One', ' two', ' three'].forEach(delta => take(text(delta)));
-  take(text('Other', 'b'));
+  ['One', ' two', ' three'].forEach(delta => gatherEvent(text(delta)));
+  gatherEvent(text('Other', 'b'));
   expect(news()).toEqual(['a One', 'b Other']);
   vi.advanceTimersByTime(60);
   expect(news()).toEqual(['a  two three']);
 
-  take(text(' four'));
-  take({ chatId: 'a', type: 'thinking' });
-  take({ chatId: 'a', type: 'text', delta: 'Whole', whole: true });
-  take(text(' five'));
+  gatherEvent(text(' four'));
+  gatherEvent({ chatId: 'a', type: 'thinking' });
+  gatherEvent({ chatId: 'a', type: 'text', delta: 'Whole', whole: true });
+  gatherEvent(text(' five'));
   expect(news()).toEqual([]);
-  take({ chatId: 'a', type: 'done', ok: true, error: null });
+  gatherEvent({ chatId: 'a', type: 'done', ok: true, error: null });
   expect(news()).toEqual(['a  four', 'a thinking', 'a Whole five', 'a done']);
 
-  take({ chatId: 'a', type: 'thinking' });
-  take({ chatId: 'a', type: 'thinking' });
-  take(text('An answer'));
-  take(text(' at last'));
+  gatherEvent({ chatId: 'a', type: 'thinking' });
+  gatherEvent({ chatId: 'a', type: 'thinking' });
+  gatherEvent(text('An answer'));
+  gatherEvent(text(' at last'));
   expect(news()).toEqual(['a thinking', 'a thinking', 'a An answer']);
   vi.advanceTimersByTime(1000);
   news();
 
-  take(text('Last'));
+  gatherEvent(text('Last'));
   flush();
   vi.advanceTimersByTime(1000);
   expect(news()).toEqual(['a Last']);

@@ -37,7 +37,7 @@ export function gatherEvents(apply: (event: ChatEvent) => void) {
     waiting.set(chatId, { events: [], hasText, timer });
   }
 
-  function take(event: ChatEvent): void {
+  function gatherEvent(event: ChatEvent): void {
     const { chatId, type } = event;
     const isFrequent = FREQUENT_EVENTS.includes(type);
     const gathered = waiting.get(chatId);
@@ -47,5 +47,5 @@ export function gatherEvents(apply: (event: ChatEvent) => void) {
     apply(event);
     if (isFrequent) waitForMore(chatId, type === 'text');
   }
-  return { take, flush: () => [...waiting.keys()].forEach(handOn) };
+  return { gatherEvent, flush: () => [...waiting.keys()].forEach(handOn) };
 }

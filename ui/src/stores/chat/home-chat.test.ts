@@ -21,11 +21,11 @@ let sent: ChatRequest[];
 
 const store = useHomeChat.getState;
 const active = () => findChat(store(), store().activeId)!;
-const tell = (...events: TurnEvent[]) => events.forEach(event => store().apply({ chatId: active().id, ...event }));
+const applyEvents = (...events: TurnEvent[]) => events.forEach(event => store().apply({ chatId: active().id, ...event }));
 const restart = () => useHomeChat.setState({ chats: loadChats() });
 function exchange(text: string) {
   store().send(text, null);
-  tell({ type: 'text', delta: `About ${text}` }, { ...DONE, sessionId: 'session-1' });
+  applyEvents({ type: 'text', delta: `About ${text}` }, { ...DONE, sessionId: 'session-1' });
 }
 
 beforeEach(() => {
@@ -52,9 +52,9 @@ afterEach(() => {
 test('a chat resumes its session in its own project, until another agent is chosen', () => {
   store().send('', { uniqId: 'p-alpha', name: 'Alpha', source: 'v4' }, [IMAGE, IMAGE]);
   expect(active()).toMatchObject({ title: 'Image', messages: [{ parts: [{ text: '[2 images attached]' }] }, { pending: true }] });
-  tell({ type: 'session', sessionId: 'session-1' }, DONE);
+  applyEvents({ type: 'session', sessionId: 'session-1' }, DONE);
   store().send('more', { uniqId: 'p-beta', name: 'Beta', source: 'qd' });
-  tell({ type: 'usage', inputTokens: 9000, outputTokens: 10, cacheRead: 0, contextWindow: 200_000 }, DONE);
+  applyEvents({ type: 'usage', inputTokens: 9000, outputTokens: 10, cacheRead: 0, contextWindow: 200_000 }, DONE);
   store().setAgent('codex', '');
   store().send('and you', null);
   expect(active().usage).toBeUndefined();
@@ -111,12 +111,12 @@ test('follow-ups are sent one by one with the settings they were written with, a
   store().setAccess('read');
   for (const text of ['second', 'third', 'fourth']) store().enqueue(text);
   store().setAccess('full');
-  tell(DONE);
+  applyEvents(DONE);
   store().stop();
-  tell(DONE);
+  applyEvents(DONE);
   expect(sent.map(({ text, access }) => `${text} ${access}`)).toEqual(['first full', 'second read']);
   store().resumeQueue(active().id);
-  tell({ type: 'done', ok: false, error: 'No credit.' });
+  applyEvents({ type: 'done', ok: false, error: 'No credit.' });
   expect(sent).toHaveLength(3);
   expect(active()).toMatchObject({ queuePaused: true, queue: [{ text: 'fourth' }] });
 });
@@ -124,7 +124,7 @@ test('follow-ups are sent one by one with the settings they were written with, a
 test('a restart stops the turn and closes its card, and a follow-up whose image is gone returns to the message box', () => {
   const context = [{ source: 'terminal', label: 'Output', text: 'It failed.' }] as const;
   store().send('first', null);
-  tell({ type: 'prompt', promptId: 'p', kind: 'question', questions: [] });
+  applyEvents({ type: 'prompt', promptId: 'p', kind: 'question', questions: [] });
   store().enqueue('words');
   store().enqueue('look', [IMAGE], [...context]);
   writeDraft(messageDraft(active().id), 'By the way', '');
@@ -181,7 +181,7 @@ test('a reply that never pauses is saved too, its text and tool calls together',
   const saved = () => loadChats()[0]!.messages[1]!.parts;
   for (const delta of 'abc') {
     expect(saved()).toEqual([]);
-    tell({ type: 'text', delta }, { type: 'tool', id: delta, name: 'shell', status: 'done' });
+    applyEvents({ type: 'text', delta }, { type: 'tool', id: delta, name: 'shell', status: 'done' });
     vi.advanceTimersByTime(251);
   }
   expect(saved().map(({ kind }) => kind)).toEqual(['text', 'tool', 'text', 'tool', 'text', 'tool']);
@@ -207,7 +207,7 @@ test('a thread keeps its login whatever was selected since, and never passes its
     ['home', 'home'],
     ['queued', 'work'],
   ]);
-  tell(DONE);
+  applyEvents(DONE);
 
   useAgentAccounts.setState({ accounts: accounts.slice(1) });
   expect(store().send('more', null)).toBe('The chosen login was removed. Choose another one in the Account menu.');

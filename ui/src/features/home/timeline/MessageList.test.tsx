@@ -14,7 +14,7 @@ let stillWaits: boolean;
 const Newest = () => <MessageList chat={useHomeChat(({ chats }) => chats[0]!)} onFork={() => {}} />;
 const button = (name: string | RegExp) => screen.queryByRole<HTMLButtonElement>('button', { name });
 const click = (name: string | RegExp) => act(async () => void fireEvent.click(button(name)!));
-function tell(...events: TurnEvent[]) {
+function applyEvents(...events: TurnEvent[]) {
   const { apply, activeId } = useHomeChat.getState();
   act(() => events.forEach(event => apply({ chatId: activeId!, ...event })));
 }
@@ -35,12 +35,12 @@ test('the steps of a finished reply are folded above its answer, and no spinner 
     name,
     status: name === 'shell' ? 'running' : 'done',
   }));
-  tell({ type: 'notice', text: 'Retried.' });
-  tell({ type: 'text', delta: 'Looking.' }, ...calls, { type: 'text', delta: 'All is well.' }, { type: 'thinking' });
+  applyEvents({ type: 'notice', text: 'Retried.' });
+  applyEvents({ type: 'text', delta: 'Looking.' }, ...calls, { type: 'text', delta: 'All is well.' }, { type: 'thinking' });
   expect(button(/^Read 2 tasks and ran a command/)!.textContent).toMatch(/2 of 3$/);
   expect(button('Fork from here')).toBeNull();
 
-  tell({ type: 'done', ok: false, error: 'Stopped.' });
+  applyEvents({ type: 'done', ok: false, error: 'Stopped.' });
   const texts = ['Retried.', 'Looking.', 'Thinking', 'All is well.', 'Stopped.'];
   expect(texts.filter(text => screen.queryByText(text))).toEqual(['All is well.', 'Stopped.']);
   expect(button('Fork from here')).not.toBeNull();
@@ -56,7 +56,7 @@ test('a question card is sent once every question has an answer, and a typed tex
     { question: 'Which?', header: '', options, multiSelect: true },
     { question: '__proto__', header: '', options: [], multiSelect: false },
   ];
-  tell({ type: 'prompt', promptId: 'p', kind: 'question', questions });
+  applyEvents({ type: 'prompt', promptId: 'p', kind: 'question', questions });
   const write = (at: number, value: string) => fireEvent.change(screen.getAllByRole('textbox')[at]!, { target: { value } });
   await click('B');
   await click('A');
@@ -73,7 +73,7 @@ test('a question card is sent once every question has an answer, and a typed tex
 
 test('an answer stays in sight and can be copied until the agent has received it', async () => {
   const ask = (promptId: string) =>
-    tell({
+    applyEvents({
       type: 'prompt',
       promptId,
       kind: 'question',
@@ -83,7 +83,7 @@ test('an answer stays in sight and can be copied until the agent has received it
   const write = (value: string) => fireEvent.change(fields().at(-1)!, { target: { value } });
   ask('given');
   write('Because');
-  tell({ type: 'prompt-closed', promptId: 'given', outcome: 'answered', answer: 'Because' });
+  applyEvents({ type: 'prompt-closed', promptId: 'given', outcome: 'answered', answer: 'Because' });
   ask('late');
   write('For two reasons: first');
   stillWaits = false;
@@ -94,7 +94,7 @@ test('an answer stays in sight and can be copied until the agent has received it
   write('As I said');
   const field = fields().at(-1)!;
   field.focus();
-  tell({ type: 'done', ok: false, error: 'Killed.' });
+  applyEvents({ type: 'done', ok: false, error: 'Killed.' });
   expect(fields()).toEqual([field]);
   expect([document.activeElement, field.readOnly, field.disabled]).toEqual([field, true, false]);
 });
@@ -108,7 +108,7 @@ test('a card names the task that a call changes, if the call names its server an
   );
   fakeQv({ 'api:request': request });
   const card = { type: 'prompt', kind: 'approval', tool: 'mcp__quorvel__update_task', description: '', detail: '' } as const;
-  tell(
+  applyEvents(
     { ...card, promptId: 'a', target: 'Task 51', record: { kind: 'Task', id: '51' }, source: 'v4' },
     { ...card, promptId: 'b', target: 'Task 51', record: { kind: 'Task', id: '51' } },
     { ...card, promptId: 'c', target: 'Task 52', record: { kind: 'Task', id: '52' }, source: 'qd' },
@@ -123,7 +123,7 @@ test('a card names the task that a call changes, if the call names its server an
 
 test('a card whose answer came too late says so', async () => {
   stillWaits = false;
-  tell({
+  applyEvents({
     type: 'prompt',
     promptId: 'p',
     kind: 'approval',
