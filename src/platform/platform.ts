@@ -1,5 +1,5 @@
 // What the app asks of the desktop: windows, web pages embedded in them, cookies, dialogs, notifications.
-// The folder chromium/ implements these types. Only index.ts, where the app starts, knows about it.
+// The folder chromium/ implements these types. The app itself imports it only where it starts, in src/main/index.ts.
 import type { PageConversion } from '../contract/channel.js';
 import type { Off } from '../system/signal.js';
 

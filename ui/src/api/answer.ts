@@ -9,8 +9,8 @@
 // `useAnswer` remembers its last question. An answer to any other question is late and has no effect. The value that it keeps
 // belongs to a subject: as soon as `about` changes, the old value is gone, even before the new one has arrived.
 //
-// This is no query library, because a new answer has to wait while the user is busy with the rows in sight. A library would show it
-// at once, and the next click would hit another row.
+// A query library could replace `useQuestion` and kept-answers.ts. The rules for when to ask again (renewal.ts) and when to show an
+// answer (user-busy.ts) would still be ours.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { ageOf } from './age.js';
 import { changeKeptAnswer, keepAnswer, keptAnswer } from './kept-answers.js';

@@ -1,4 +1,5 @@
-// Loads the data for the Tasks mode. Unchanged content stays the same object, so that a poll without news draws nothing.
+// Loads the data for the Tasks mode. Unchanged content stays the same object, so that a poll without news does not render
+// the list of sessions again.
 import { useState } from 'react';
 import type { BoardScope } from '../../../api/agent-board-records.js';
 import { fetchBoard } from '../../../api/agent-board.js';
