@@ -137,7 +137,7 @@ export interface NewerValue<T> {
   /** For a form, only those fields. */
   value: T extends object ? Partial<T> : T;
   keepOwn: () => void;
-  take: () => void;
+  takeSaved: () => void;
 }
 
 /**
@@ -152,7 +152,7 @@ export function useNewerValue<T>(key: string, saved: T): NewerValue<T> | undefin
   return {
     value: newer as NewerValue<T>['value'],
     keepOwn: () => putDraft(key, { ...draft, from: isForm ? { ...recordOf(draft.from), ...newer } : newer }),
-    take: () => writeDraft(key, isForm ? { ...saved, ...recordOf(draft.value), ...newer } : saved, saved),
+    takeSaved: () => writeDraft(key, isForm ? { ...saved, ...recordOf(draft.value), ...newer } : saved, saved),
   };
 }
 
@@ -200,9 +200,9 @@ const usePlaces = create<Readonly<Record<string, string | undefined>>>(() => ({}
 
 /**
  * For an editor that can be in several places at once, such as in a task's tab and in the details pane. Only one of them shows
- * it, and `take` moves it here.
+ * it: after `moveHere`, this one.
  */
-export function useEditorPlace(key: string): [isHere: boolean, take: () => void] {
+export function useEditorPlace(key: string): [isHere: boolean, moveHere: () => void] {
   const id = useId();
   const place = usePlaces(places => places[key]);
   const setPlace = useCallback((holder: string | undefined) => usePlaces.setState({ [key]: holder }), [key]);
@@ -215,6 +215,6 @@ export function useEditorPlace(key: string): [isHere: boolean, take: () => void]
     },
     [key, id, setPlace],
   );
-  const take = useCallback(() => setPlace(id), [id, setPlace]);
-  return [place === id, take];
+  const moveHere = useCallback(() => setPlace(id), [id, setPlace]);
+  return [place === id, moveHere];
 }

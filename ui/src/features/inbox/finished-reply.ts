@@ -11,15 +11,15 @@ export interface FinishedReply {
 }
 
 /**
- * Calls `take` for every turn that has ended by itself in a thread of the Home chat. Side chats and deleted threads are left out,
- * and so are turns that the user has stopped. Returns a function that removes the listener.
+ * Calls `onReply` for every turn that has ended by itself in a thread of the Home chat. Side chats and deleted threads are left
+ * out, and so are turns that the user has stopped. Returns a function that removes the listener.
  */
-export const onFinishedReply = (take: (reply: FinishedReply) => void): (() => void) =>
+export const onFinishedReply = (onReply: (reply: FinishedReply) => void): (() => void) =>
   window.qv.chat.onEvent(event => {
     if (event.type !== 'done' || event.error === STOPPED) return;
     const chat = findChat(useHomeChat.getState(), event.chatId);
     if (!chat || chat.side) return;
-    take({
+    onReply({
       chatId: event.chatId,
       chatTitle: chat.title || 'Home chat',
       projectName: chat.projectName ?? undefined,

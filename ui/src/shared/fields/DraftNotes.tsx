@@ -47,7 +47,7 @@ export const EarlierText = ({ text, when, onUse, onDiscard }: EarlierTextProps) 
 );
 
 interface NewerValueNoteProps {
-  newer: Pick<NewerValue<unknown>, 'keepOwn' | 'take'> | undefined;
+  newer: Pick<NewerValue<unknown>, 'keepOwn' | 'takeSaved'> | undefined;
   /** What has changed, such as "the description". */
   what: string;
   /** The text that is saved now. */
@@ -62,7 +62,7 @@ export const NewerValueNote = ({ newer, what, children }: NewerValueNoteProps) =
       icon={<TriangleAlert />}
       action={
         <>
-          <Button size="sm" onClick={newer.take}>
+          <Button size="sm" onClick={newer.takeSaved}>
             Use the saved text
           </Button>
           {/* The text keeps the focus, as this button disappears. */}

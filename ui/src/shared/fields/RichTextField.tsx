@@ -33,14 +33,14 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
   const stored = html ?? '';
   const { value, setValue, discard, isSending, isUnsure, send } = useSentDraft(draftKey, stored);
   const newer = useNewerValue(draftKey, stored);
-  const [isHere, take] = useEditorPlace(draftKey);
+  const [isHere, moveHere] = useEditorPlace(draftKey);
   const [isOpened, setOpened] = useState(false);
   const [wasEdited, setWasEdited] = useState(false);
   const blank = useMemo(() => isBlank(stored), [stored]);
   if (isOpened && !isHere) setOpened(false); // the editor was opened elsewhere
 
   function open(): void {
-    take();
+    moveHere();
     setOpened(true);
   }
   function change(next: string): void {
@@ -59,7 +59,7 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
   if (isHere && (isOpened || value !== stored))
     return (
       <div className="flex flex-col gap-2">
-        <NewerValueNote newer={newer && { ...newer, take: close }} what="the description">
+        <NewerValueNote newer={newer && { ...newer, takeSaved: close }} what="the description">
           <WrittenText text={stored} source={source} />
         </NewerValueNote>
         <UnsureNote shown={isUnsure} what="the description" />

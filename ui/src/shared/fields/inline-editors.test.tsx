@@ -319,7 +319,7 @@ test('a click on the place of a description opens it, and a pasted picture leave
   expect(takesKeyboard).toBe(false);
 
   const run = vi.spyOn(document, 'execCommand');
-  const tell = vi.spyOn(toast, 'info').mockReturnValue(0);
+  const infoToast = vi.spyOn(toast, 'info').mockReturnValue(0);
   const files = [new File(['x'], 'screen.png')];
   fireEvent.paste(area, {
     clipboardData: {
@@ -328,9 +328,9 @@ test('a click on the place of a description opens it, and a pasted picture leave
       getData: (type: string) => (type === 'text/html' ? '<img src="screen.png">' : ''),
     },
   });
-  expect([run.mock.calls, tell.mock.calls.length]).toEqual([[], 1]);
+  expect([run.mock.calls, infoToast.mock.calls.length]).toEqual([[], 1]);
   const isLeftToBrowser = [files, []].map(dropped => fireEvent.drop(area, { dataTransfer: { files: dropped } }));
-  expect([isLeftToBrowser, tell.mock.calls.length]).toEqual([[false, true], 2]);
+  expect([isLeftToBrowser, infoToast.mock.calls.length]).toEqual([[false, true], 2]);
 });
 
 test('a description in Markdown is edited as it is shown, and not saved without a change', async () => {
