@@ -676,15 +676,19 @@ describe('links', () => {
   });
 
   test.each([
-    ['2.1.223', 'shop/vendor', 'shop/vendor'],
+    ['2.1.223', 'shop/server', 'shop'],
+    ['2.1.223', 'shop/vendor', 'shop'],
+    ['2.1.223', 'shop/worktrees/ABC-1/server', 'shop/worktrees/ABC-1'],
+    ['2.1.223', 'docs/pages', 'docs'],
     ['2.1.223', 'gone', 'shop'],
     ['2.1.222', 'shop/worktrees/ABC-1', 'shop/worktrees/ABC-1'],
-    ['2.1.222', 'shop/vendor', 'shop'],
+    ['2.1.222', 'docs', 'shop'],
     ['2.1.99', 'shop/worktrees/ABC-1', 'shop'],
   ])('Claude Code %s reopens a session that has moved from shop to %s in %s', async (version, last, expected) => {
-    const repo = localRepository({ 'a.txt': 'a' });
+    const repo = localRepository({ 'server/a.txt': 'a' });
     repo.git('worktree', 'add', '--quiet', 'worktrees/ABC-1');
-    repo.git('init', '--quiet', 'vendor');
+    for (const other of ['vendor', '../docs']) repo.git('init', '--quiet', other);
+    mkdirSync(join(repo.folder, '../docs/pages'));
     const { engine, claude } = trackedHome();
     const inFolder = (folder: string) => ({ cwd: join(repo.folder, '..', folder), version });
     claude('s1', asked('Go', inFolder('shop')), asked('Go on', inFolder(last)));

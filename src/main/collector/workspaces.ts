@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
 import { CLAUDE_SESSIONS } from '../../contract/agent-tools.js';
 import type { LocalSessionList, SessionSummary, WorkspaceSessions } from '../../contract/agents.js';
+import { isInside } from '../../system/inside.js';
 import { mapLimit } from '../../system/map-limit.js';
 import { remembered } from '../../system/remembered.js';
 import { run } from '../git/run.js';
@@ -28,17 +29,24 @@ async function checkoutOf(cwd: string): Promise<Checkout | null> {
   return { root, repo: basename(basename(commonDir) === '.git' ? dirname(commonDir) : root), commonDir };
 }
 
-/** `checkouts` has all folders that exist. */
+/**
+ * The folder in which the session began, unless it has moved to another checkout. Agents often go into a subfolder, but Claude Code
+ * reads its rules and hooks only from the folder in which it starts. `checkouts` has all folders that exist.
+ */
 function resumeFolder(session: SessionSummary, checkouts: ReadonlyMap<string, Checkout | null>): string | null {
   const { cli, cliVersion, cwd, startCwd } = session;
-  if (!cwd || !startCwd || !checkouts.has(cwd)) return startCwd;
+  const last = checkouts.get(cwd ?? '');
+  if (!cwd || !startCwd || !last) return startCwd;
+  const start = checkouts.get(startCwd);
+  const isSameRepo = start?.commonDir === last.commonDir;
+  const isBelow = !isSameRepo && isInside(cwd, startCwd); // a submodule, or one of several repositories in a folder
+  if (start?.root === last.root || isBelow) return startCwd;
   const isBefore = (version: string) => (cliVersion ?? '').localeCompare(version, 'en', { numeric: true }) < 0;
-  if (cli !== CLAUDE_SESSIONS || !isBefore('2.1.223')) return cwd;
+  if (cli !== CLAUDE_SESSIONS || !isBefore('2.1.223')) return last.root;
   // Older versions find a session that began at the top of a checkout only from the same repository, and the oldest only from
   // the folder in which it began.
-  const start = checkouts.get(startCwd);
-  const isFound = !isBefore('2.1.167') && start?.root === startCwd && start?.commonDir === checkouts.get(cwd)?.commonDir;
-  return isFound ? cwd : startCwd;
+  const isFound = !isBefore('2.1.167') && start?.root === startCwd && isSameRepo;
+  return isFound ? last.root : startCwd;
 }
 
 export function createWorkspaces(listSessions: () => LocalSessionList, now: () => number) {
