@@ -36,6 +36,12 @@ StartupWMClass=quorvel
   );
   expect(await start('/opt/q.run')).toEqual([false, false]);
   expect(await start('/home/q.run')).toEqual([false, true]);
+
+  writeFiles(folder, { 'other/icons': 'no folder' });
+  vi.stubEnv('XDG_DATA_HOME', join(folder, 'other'));
+  await linux.registerScheme('quorvel', ['/q.run'], join(folder, 'icon.png'));
+  const entry = readFileSync(join(folder, 'other/applications/quorvel.desktop'), 'utf8');
+  expect(entry, 'links work without a copy of the icon').toContain(`\nIcon=${folder}/icon.png\n`);
 });
 
 test('links that cannot be registered only cause a warning, which says why', async () => {

@@ -139,8 +139,11 @@ export const linux: Desktop = {
   async registerScheme(scheme, command, icon) {
     try {
       const copy = join(dataHome(), 'icons/quorvel.png'); // the next version of a packaged build deletes the icon of this one
-      await writeIfChanged(copy, await readFile(icon));
-      await writeEntry('quorvel', { command, icon: copy }, ' %U', [
+      const shown = await writeIfChanged(copy, await readFile(icon)).then(
+        () => copy,
+        () => icon,
+      );
+      await writeEntry('quorvel', { command, icon: shown }, ' %U', [
         'Categories=Office;',
         `MimeType=x-scheme-handler/${scheme};`,
         `StartupWMClass=${WM_CLASS}`,
