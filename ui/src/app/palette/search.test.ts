@@ -99,10 +99,13 @@ test('found tasks push no entry away from the pointer, unless it never rests', a
 
 test('a task is found by its number, and does not stay for a shorter one', async () => {
   const item = (case_no: number) => ({ id: case_no, key: `ALP-${case_no}`, title: `Task of May ${case_no}` });
+  let boardRefuses = false;
+  let titled = [12, 5];
   fakeQv({
     'api:request'({ path, query }) {
       const isByKey = path.endsWith('/work-items/search') && query?.['project'] === 'alpha' && query['q'] === 'ALP-12';
-      const tasksByGroup = { all: [12, 5].map(id => ({ id, title: `${id} of 12`, case_no: id })) };
+      if (boardRefuses && path.endsWith('/search')) return { ok: false, status: 403, error: 'Not for you.' };
+      const tasksByGroup = { all: titled.map(id => ({ id, title: `${id} of 12`, case_no: id })) };
       const other = path.endsWith('/search') ? [] : { id: 11, tasksByGroup };
       return { ok: true, status: 200, data: isByKey ? [120, 12].map(item) : other };
     },
@@ -120,4 +123,15 @@ test('a task is found by its number, and does not stay for a shorter one', async
   expect(result.current.hits).toEqual([]);
   await pass(250);
   expect(result.current.hits.map(({ case_no }) => case_no)).toEqual([12, 5]); // by their titles
+
+  boardRefuses = true;
+  for (const query of ['', '12']) {
+    rerender({ query });
+    await pass(250);
+  }
+  expect(result.current.hits.map(({ title }) => title)).toEqual(['12 of 12', '5 of 12']);
+  titled = [];
+  rerender({ query: '77' });
+  await pass(250);
+  expect(result.current, 'the task may exist').toEqual({ hits: [], error: 'Not for you.', searching: false });
 });

@@ -19,8 +19,10 @@ export interface TaskHit {
 async function searchPaletteTasks(project: ProjectSummary, search: string): Promise<TaskHit[]> {
   const { id, source } = await resolveProject(project.uniqId, project.source);
   const query = { project_id: id, group_by: 'none', page_size: PALETTE_TASK_LIMIT, search };
-  const [numbered, { tasksByGroup }] = await Promise.all([findByNumber(search, project), fetchBacklog(query, source)]);
+  const byNumber = findByNumber(search, project);
+  const [numbered, { tasksByGroup }] = await Promise.all([byNumber.catch(() => []), fetchBacklog(query, source)]);
   const others = Object.values(tasksByGroup).flat();
+  if (others.length === 0) await byNumber; // if this has failed, "Nothing found." would not be true
   return [...numbered, ...others.filter(task => task.id !== numbered[0]?.id)].slice(0, PALETTE_TASK_LIMIT);
 }
 
