@@ -22,6 +22,7 @@ const catalogue: ToolCatalogue = {
 };
 const account = (id: string, label: string) => ({ id, label, kind: 'codex' as const, dir: `/${id}` });
 
+const detect = vi.fn(() => Promise.resolve(catalogue));
 let folder: () => Promise<string | null>;
 const launched = vi.fn(() => Promise.resolve({ name: 'Orca' }));
 beforeEach(() => {
@@ -29,7 +30,7 @@ beforeEach(() => {
   launched.mockClear();
   folder = () => Promise.resolve('/code/alpha');
   fakeQv({
-    'tools:list': () => Promise.resolve(catalogue),
+    'tools:list': detect,
     'tools:icons': () => Promise.resolve({}),
     'accounts:list': () => ({
       accounts: [account('a', 'Work'), account('b', 'Home')],
@@ -54,8 +55,19 @@ async function choose(name: RegExp) {
   return { title, params };
 }
 
-test('lists what is installed, each agent followed by its saved accounts', async () => {
+const type = (value: string) => act(async () => fireEvent.change(screen.getByRole('combobox'), { target: { value } }));
+
+test('lists what is installed, each agent followed by its saved accounts, and says so while it looks for them', async () => {
+  let find = () => {};
+  detect.mockReturnValueOnce(new Promise(resolve => (find = () => resolve(catalogue))));
   await act(async () => render(<NewTabMenu onDone={() => {}} />));
+  await type('claude');
+  screen.getByText('Looking for agents...');
+  await act(async () => find());
+  screen.getByRole('option', { name: /Claude Code/ });
+  await type('xyz');
+  screen.getByText('Nothing found.');
+  await type('');
   expect(screen.getAllByRole('option').map(option => option.textContent)).toEqual([
     ...['New Terminal: BashCtrlT', 'New Browser Tab', 'Open Preview (local dev server)'],
     ...['Tasks', 'Board', 'Agent Board'],
@@ -70,7 +82,7 @@ test('lists what is installed, each agent followed by its saved accounts', async
 test('finds entries by the words that are typed, the best one first', async () => {
   await act(async () => render(<NewTabMenu onDone={() => {}} />));
   const find = async (value: string) => {
-    await act(async () => fireEvent.change(screen.getByRole('combobox'), { target: { value } }));
+    await type(value);
     return screen.getAllByRole('option').map(option => option.textContent);
   };
   expect(await find('cod')).toEqual([

@@ -115,7 +115,8 @@ const toolEntries: CommandEntry[] = [
 
 /** Everything that opens in a new tab, and the workspace apps. */
 export function NewTabMenu({ onDone }: { onDone: () => void }) {
-  const { shells = [], agents = [], workspaces = [] } = useTools() ?? {};
+  const tools = useTools();
+  const { shells = [], agents = [], workspaces = [] } = tools ?? {};
   const accounts = useAccountsOf();
   const keys = bindingText(useBindings()['tabs.newMenu']);
   useEffect(() => {
@@ -140,5 +141,5 @@ export function NewTabMenu({ onDone }: { onDone: () => void }) {
     workspaces.filter(({ installed }) => installed).map(tool => workspaceEntry(tool, () => openWorkspace(tool))),
     toolEntries,
   ];
-  return <CommandSections sections={sections} onChosen={onDone} />;
+  return <CommandSections sections={sections} onChosen={onDone} emptyText={tools ? 'Nothing found.' : 'Looking for agents...'} />;
 }
