@@ -87,7 +87,7 @@ export function SpinoffDialog({ task, sessions, localSessions, fromSessionId, pr
     const localFrom = from && localSessions.get(from.uuid);
     const choose = profileWithId(profile!.id);
     const options = { task, choose, purpose, model, extra, from, localFrom, asked: userAsks() };
-    await startUnlessCancelled(taskStartKey(task), isWanted => launchTaskAgent({ ...options, isWanted }));
+    await startUnlessCancelled(taskStartKey(task), makeFinal => launchTaskAgent({ ...options, makeFinal }));
   }
   async function submit(): Promise<void> {
     if (await send(start)) onClose();

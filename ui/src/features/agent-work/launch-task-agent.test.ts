@@ -14,7 +14,7 @@ import { useHandoffSettings } from '../../stores/handoff-settings.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { AGENT_UNAVAILABLE, launchTaskAgent, profileWithId, type AgentLaunchOptions } from './launch-task-agent.js';
 import { startAgentOnTask, startAgentWithRequest, startProfileOnTask, startToolOnTask } from './start-on-task.js';
-import { cancelStart, startUnlessCancelled } from './start-once.js';
+import { cancelStart, isStarting, startUnlessCancelled } from './start-once.js';
 import { dayLabel, threadDays } from './thread-days.js';
 
 const task = {
@@ -120,30 +120,35 @@ test.each<[string, World, Partial<AgentLaunchOptions>]>([
   expect(await launch(options, world)).toEqual({ recorded: [], params: undefined, error });
 });
 
-test('Cancel takes a start back until the server records it, and says so', async () => {
+test('Cancel ends the wait for a start at once, and takes it back until the server records it', async () => {
   const infoToast = vi.spyOn(toast, 'info').mockClear();
   const key = 'task-qd-40';
-  const start = (atFolder = () => {}) => {
-    function makeWorktree() {
-      atFolder();
-      return { path: '/worktrees/ALP-4', branch: 'fix' };
-    }
-    return after(
-      () =>
-        startUnlessCancelled(key, isWanted =>
-          launchTaskAgent({
-            task: { id: 40, source: 'qd' },
-            purpose: 'qa',
-            choose: profileWithId(1),
-            asked: userAsks(),
-            isWanted,
-          }),
-        ),
-      { handlers: { 'taskgit:ensure-worktree': makeWorktree } },
-    );
+  const folder = { path: '/worktrees/ALP-4', branch: 'fix' };
+  const options = {
+    task: { id: 40, source: 'qd' as const },
+    purpose: 'qa' as const,
+    choose: profileWithId(1),
+    asked: userAsks(),
   };
-  expect(await start(() => cancelStart(key))).toEqual({ recorded: [], params: undefined, error: undefined });
-  expect((await start()).recorded).toHaveLength(1);
+  function start(isCancelled: boolean) {
+    let finishFolder = () => {};
+    function makeWorktree() {
+      if (!isCancelled) return folder;
+      cancelStart(key);
+      return new Promise<typeof folder>(resolve => (finishFolder = () => resolve(folder)));
+    }
+    async function startAndWait() {
+      const end = vi.fn();
+      void startUnlessCancelled(key, makeFinal => launchTaskAgent({ ...options, makeFinal })).then(end);
+      await vi.waitFor(() => expect(end).toHaveBeenCalledOnce());
+      expect(isStarting(key), 'another agent would get the same folder').toBe(isCancelled);
+      finishFolder();
+      await vi.waitFor(() => expect(isStarting(key)).toBe(false));
+    }
+    return after(startAndWait, { handlers: { 'taskgit:ensure-worktree': makeWorktree } });
+  }
+  expect(await start(true)).toEqual({ recorded: [], params: undefined, error: undefined });
+  expect((await start(false)).recorded).toHaveLength(1);
   cancelStart(key);
   expect(infoToast.mock.calls).toEqual([['Cancelled before the agent has started.']]);
 });

@@ -40,7 +40,7 @@ export interface ProfileStart {
    */
   check?: ((task: TaskDetail, own?: Spinoff) => Promise<void>) | undefined;
   /** See `startUnlessCancelled`. */
-  isWanted?: () => boolean;
+  makeFinal?: () => boolean;
 }
 
 export interface AgentLaunchOptions extends ProfileStart {
@@ -94,7 +94,7 @@ export async function startProfile(task: TaskDetail, profile: AgentProfile, opti
     if (reason) throw new AskFirst(reason);
   }
   await options.check?.(task);
-  if (options.isWanted?.() === false) return;
+  if (options.makeFinal?.() === false) return;
   const spinoff = await createSpinoffs(task.uniq_id, {
     purpose,
     agent_profile_id: profile.id,

@@ -34,19 +34,23 @@ export async function startOnce(key: string, start: () => Promise<unknown>, task
   }
 }
 
-/** The keys of the starts that can still be taken back. */
-const revocable = new Set<string>();
+/** For each start that can still be taken back, by its key: ends the wait of the form that has begun it. */
+const revocable = new Map<string, () => void>();
 
 /**
- * For a dialog with Cancel. Right before the server records the agent, `start` has to ask `isWanted`, and ends if it returns
- * false. After that, the start cannot be taken back.
+ * For a dialog with Cancel, which ends the wait at once. Right before the server records the agent, `start` has to call `makeFinal`,
+ * and ends if it returns false, since the start was cancelled. After that, the start cannot be taken back.
  */
-export const startUnlessCancelled = (key: string, start: (isWanted: () => boolean) => Promise<unknown>): Promise<void> =>
-  startOnce(key, async () => {
-    revocable.add(key);
-    await start(() => revocable.delete(key)).finally(() => revocable.delete(key));
+export const startUnlessCancelled = (key: string, start: (makeFinal: () => boolean) => Promise<unknown>): Promise<void> =>
+  new Promise((resolve, reject) => {
+    const run = async () => {
+      revocable.set(key, resolve);
+      await start(() => revocable.delete(key)).finally(() => revocable.delete(key));
+    };
+    startOnce(key, run).then(resolve, reject);
   });
 
 export function cancelStart(key: string): void {
+  revocable.get(key)?.();
   if (revocable.delete(key)) toast.info('Cancelled before the agent has started.');
 }

@@ -71,8 +71,8 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         defaultId={profiles.find(isQa)?.id}
         startKey={startKey}
         onStart={({ id }) =>
-          startUnlessCancelled(startKey, isWanted =>
-            launchTaskAgent({ task, choose: profileWithId(id), purpose: 'qa', asked: userAsks(), isWanted }),
+          startUnlessCancelled(startKey, makeFinal =>
+            launchTaskAgent({ task, choose: profileWithId(id), purpose: 'qa', asked: userAsks(), makeFinal }),
           )
         }
       />
@@ -85,10 +85,10 @@ function AgentActions({ task, open }: { task: TaskDetail; open: readonly Defect[
         defaultId={(developers.find(({ cli }) => cli === 'claude') ?? developers[0])?.id}
         startKey={startKey}
         onStart={({ id }) =>
-          startUnlessCancelled(startKey, async isWanted => {
+          startUnlessCancelled(startKey, async makeFinal => {
             const asked = userAsks();
             const defects = await buildDefectBriefs(open, task.source);
-            await launchTaskAgent({ task, choose: profileWithId(id), purpose: 'fix', defects, asked, isWanted });
+            await launchTaskAgent({ task, choose: profileWithId(id), purpose: 'fix', defects, asked, makeFinal });
           })
         }
       />

@@ -112,7 +112,7 @@ test('defects are listed newest first, and the agent that fixes them is told the
   launch.mockReturnValueOnce(new Promise((_, fail) => (end = () => fail(new Error('The disk is full.')))));
   fireEvent.click(await button('Start'));
   fireEvent.click(await button('Cancel'));
-  expect(launch.mock.lastCall![0].isWanted!()).toBe(false);
+  expect(launch.mock.lastCall![0].makeFinal!()).toBe(false);
   const isBusy = async (name: string) => (await button(name)).getAttribute('aria-busy') === 'true';
   expect([await isBusy('Run QA'), await isBusy('Fix with agent')]).toEqual([true, true]);
   end();
