@@ -43,14 +43,24 @@ test('a pointer that rests on a row is about to click it, until the user does so
   expect(aimsFor()).toBe(0);
 });
 
-test('a list changes while the pointer rests elsewhere, but not while it rests on a row of it', () => {
+test('a list changes neither while the pointer rests on a row of it nor on the way to a button, but after a click there', () => {
   const { result, rerender } = renderHook(({ rows }) => useSteady(rows), { initialProps: { rows: 'old' } });
   moveTo('Row');
   act(() => result.current.onPointerMove());
   rerender({ rows: 'new' });
   act(() => void vi.advanceTimersByTime(2000));
   expect(result.current.value).toBe('old');
-  moveTo('Refresh');
-  act(() => void vi.advanceTimersByTime(100));
-  expect(result.current.value).toBe('new');
+  const leaveFor = (ms: number) => {
+    moveTo('Refresh');
+    act(() => void vi.advanceTimersByTime(ms));
+    return result.current.value;
+  };
+  expect([leaveFor(900), leaveFor(200)]).toEqual(['old', 'new']);
+
+  moveTo('Row');
+  act(() => result.current.onPointerMove());
+  rerender({ rows: 'newest' });
+  expect(leaveFor(500)).toBe('new');
+  click(1);
+  expect(leaveFor(100), 'the pointer moves on at once').toBe('newest');
 });

@@ -13,6 +13,11 @@ let last = { at: -Infinity, isOnRow: false };
 /** The pointer's last move: a new object for each. */
 export const lastMove = (): object => last;
 
+let action: Event | undefined;
+
+/** The user's last click, or change of a text. */
+export const lastAction = (): Event | undefined => action;
+
 export const isAiming = (): boolean => performance.now() - last.at < (last.isOnRow ? RESTING_MS : MOVING_MS);
 
 function noteMove({ target }: Event): void {
@@ -21,8 +26,9 @@ function noteMove({ target }: Event): void {
 }
 
 /** What the user has asked for shows at once, wherever the pointer rests. But a click on a row may be half of a double click. */
-function noteAction({ detail }: UIEvent): void {
-  const isClickOnRow = detail > 0 && last.isOnRow;
+function noteAction(event: UIEvent): void {
+  action = event;
+  const isClickOnRow = event.detail > 0 && last.isOnRow;
   Object.assign(last, { at: isClickOnRow ? performance.now() : -Infinity, isOnRow: false });
 }
 

@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
-import { isAiming, lastMove } from './aim.js';
+import { isAiming, lastAction, lastMove } from './aim.js';
 
 /** Some pointers never rest. */
 const MAX_HELD_MS = 10_000;
+/** For a click on a button beside the list, which has to mean the rows that the user has seen. */
+const LEAVING_MS = 1000;
 const CHECK_MS = 100;
 
 /**
@@ -15,9 +17,12 @@ export function useSteady<T>(latest: T) {
   useEffect(() => {
     if (!held) return;
     const since = Date.now();
+    let lastHere = { at: since, action: lastAction() };
     const timer = setInterval(() => {
-      const isAimingHere = isAiming() && move.current === lastMove();
-      if (!isAimingHere || Date.now() - since >= MAX_HELD_MS) setHeld(null);
+      const now = Date.now();
+      if (move.current === lastMove()) lastHere = { at: now, action: lastAction() };
+      const hasLeft = now - lastHere.at >= LEAVING_MS || lastAction() !== lastHere.action;
+      if (!isAiming() || hasLeft || now - since >= MAX_HELD_MS) setHeld(null);
     }, CHECK_MS);
     return () => clearInterval(timer);
   }, [held]);

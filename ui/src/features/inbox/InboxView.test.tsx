@@ -25,7 +25,10 @@ test('no row moves under the pointer while working agents add new ones, and "Mar
   arrive('Three', 3);
   arrive('One', 4); // further down, where it cannot be seen either
   expect(titles()).toEqual(['Two', 'One']);
-  fireEvent.click(screen.getByRole('button', { name: 'Mark all read' }));
+  const markAllRead = screen.getByRole('button', { name: 'Mark all read' });
+  fireEvent.pointerMove(markAllRead);
+  act(() => void vi.advanceTimersByTime(500));
+  fireEvent.click(markAllRead);
   act(() => void vi.advanceTimersByTime(1000));
   expect(titles()).toEqual(['One', 'Three', 'Two']);
   expect(useInbox.getState().items.map(({ read }) => read)).toEqual([false, false, true]);
