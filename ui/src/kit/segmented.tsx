@@ -8,6 +8,7 @@ export interface Segment<Value extends string> {
   /** Shows the icon alone; the label becomes its tooltip. */
   iconOnly?: boolean;
   icon?: ReactNode;
+  count?: number;
   /** When the accessible name says more than the label. */
   name?: string;
 }
@@ -32,12 +33,13 @@ export function Segmented<Value extends string>({ options, value, onChange, clas
         <ToggleGroup.Item
           key={option.value}
           value={option.value}
-          aria-label={option.name ?? option.label}
+          aria-label={option.name ?? (option.count === undefined ? option.label : `${option.label} ${option.count}`)}
           title={option.iconOnly ? option.label : option.name}
           className="relative flex h-6 max-w-full grow items-center justify-center gap-1.5 rounded-[calc(var(--radius-md)-2px)] px-2 font-medium whitespace-nowrap text-muted-foreground transition-colors select-none hover:text-foreground disabled:opacity-45 data-[state=on]:bg-raised data-[state=on]:text-foreground dark:data-[state=on]:bg-faint/45"
         >
           {option.icon}
           {!option.iconOnly && <span className="truncate">{option.label}</span>}
+          {option.count !== undefined && <span className="text-sm font-normal tabular-nums">{option.count}</span>}
         </ToggleGroup.Item>
       ))}
     </ToggleGroup.Root>

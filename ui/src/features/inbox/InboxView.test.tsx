@@ -32,6 +32,11 @@ test('no row moves under the pointer while working agents add new ones, and "Mar
   act(() => void vi.advanceTimersByTime(1000));
   expect(titles()).toEqual(['One', 'Three', 'Two']);
   expect(useInbox.getState().items.map(({ read }) => read)).toEqual([false, false, true]);
+  expect(screen.getAllByRole('radio').map(filter => filter.getAttribute('aria-label'))).toEqual([
+    'All 3',
+    'Needs attention 0',
+    'Done 3',
+  ]);
 
   arrive('Two', 5);
   const moves = Array.from({ length: 20 }, (_, i) => {
