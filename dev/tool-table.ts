@@ -1,6 +1,8 @@
 // For tests of the bridge's tools: an agent and one project server.
+import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { TERMINAL_HEADER } from '../src/main/bridge/info.js';
 import { connectAgent, openBridge } from './bridge.js';
 import { startStandIn, type StandIn } from './server/stand-in.js';
 
@@ -18,7 +20,8 @@ async function start() {
   const { bridge, settings, userData } = await openBridge(server.url);
   await bridge.startBridge();
   const { mcpUrl, token } = bridge.bridgeInfo()!;
-  const agent = await connectAgent(mcpUrl, { Authorization: `Bearer ${token}` });
+  const headers: Record<string, string> = { Authorization: `Bearer ${token}` };
+  const agent = await connectAgent(mcpUrl, headers);
   return {
     server,
     bridge,
@@ -26,6 +29,7 @@ async function start() {
     /** The server has its start data, changed only by `prepare`. */
     async run(tool: string, args: Record<string, unknown>, prepare?: (server: StandIn) => void): Promise<Outcome> {
       server.reset();
+      headers[TERMINAL_HEADER] = randomUUID(); // so that the bridge takes it for an agent that has read nothing yet
       prepare?.(server);
       const outcome = await agent.call(tool, args).then(
         answer => ({ answer, error: undefined }),

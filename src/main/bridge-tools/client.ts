@@ -7,6 +7,15 @@ import type { ProjectRow, TaskDetail } from './records.js';
 
 export type ServerRequest = Omit<ApiRequest, 'source'>;
 
+/** What an agent has been given of a text, or has written itself. */
+export interface KnownText {
+  text: string;
+  /** The end of `text` that was cut off when the agent last read it. */
+  unread: string;
+  /** Whether the agent has once been given all of `text`. */
+  isWhole: boolean;
+}
+
 export interface ToolClient {
   /**
    * For endpoints that answer {success, data, error}: returns `data`, a record. Only after a change may it be missing, and is
@@ -29,6 +38,10 @@ export interface ToolClient {
   task(ref: unknown): Promise<TaskDetail>;
   /** Runs the calls for the same name one after the other, for those that read a record, change it and write it back. */
   inTurn: KeyedQueue;
+  /** The agent, by a name that is the same in all its calls. */
+  caller: string;
+  /** Shared by all agents (known-texts.ts). */
+  knownTexts: Map<string, KnownText>;
 }
 
 export class ServerError extends Error {
@@ -148,6 +161,8 @@ export function createClient(send: (request: ServerRequest) => Promise<ApiResult
     call,
     lab,
     inTurn: createKeyedQueue(),
+    caller: '',
+    knownTexts: new Map(),
     taskId,
     projectId: value =>
       numberOf('project', value, async ref => {

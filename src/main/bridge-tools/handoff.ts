@@ -29,7 +29,7 @@ import {
   readPage,
   readWikiRows,
   setActionItemDone,
-  textOfPage,
+  showPage,
   writeWiki,
   type ActionItem,
 } from './wiki-pages.js';
@@ -205,7 +205,7 @@ export const handoffTools = [
         title: docs[0]?.title,
         current: handoffs.find(handoff => !handoff.done) ?? null,
         history: handoffs.filter(handoff => handoff.done).slice(-HISTORY_LIMIT),
-        content: docs.map(textOfPage).join('\n\n'),
+        content: docs.map(doc => showPage(client, doc)).join('\n\n'),
       };
     },
   }),

@@ -141,7 +141,7 @@ export const scrumTools = [
     input: { epic_id: z.string().describe('Epic numeric id or uniq_id'), include_tree: z.boolean().optional() },
     async run({ epic_id, include_tree }, client) {
       const task = await client.task(epic_id);
-      const epic = { ...taskView(task), description: descriptionText(task) };
+      const epic = { ...taskView(task), description: descriptionText(client, task) };
       if (include_tree === false) return epic;
       const query = { project_id: epic.project_id, epic: epic.id, include_features: 1, group_by: 'none', page_size: TREE_PAGE };
       const { rows, hasMore } = await readBacklog(client, query);

@@ -4,10 +4,10 @@ import { isAnswerLost } from '../../contract/answers.js';
 import { cut } from '../../contract/text.js';
 import { ServerError, type ToolClient } from './client.js';
 import { limit, optionalText, page, taskRef, text, whole } from './inputs.js';
+import { saveText } from './known-texts.js';
 import type { Comment } from './records.js';
-import { rewriteText } from './rewrite-html.js';
 import { tool } from './tool.js';
-import { commentView, pageOf, relatedKey, wholeComment } from './views.js';
+import { commentView, pageOf, relatedKey, storedText } from './views.js';
 
 const ATTACHMENT_PAGE_MAX = 50;
 const ATTACHMENT_NAME_CHARS = 200;
@@ -89,7 +89,9 @@ export const taskRelationTools = [
     input: { task_id: taskRef, body: text(1).describe('Comment text') },
     async run({ task_id, body }, client) {
       const path = `/scrum/api/tasks/${await client.taskId(task_id)}/comments`;
-      return commentView(await client.api<Comment>({ method: 'POST', path, body: { body, mention_ids: [] } }));
+      const made = await client.api<Comment>({ method: 'POST', path, body: { body, mention_ids: [] } });
+      commentView(client, made, Infinity); // the agent knows all that it has written
+      return commentView(client, made);
     },
   }),
   tool({
@@ -99,7 +101,7 @@ export const taskRelationTools = [
     async run({ task_id, comment_id }, client) {
       const comment = (await client.task(task_id)).comments?.find(c => Number(c.id) === comment_id);
       if (!comment) throw new Error(`Comment ${comment_id} was not found on this task.`);
-      return wholeComment(comment);
+      return commentView(client, comment, Infinity);
     },
   }),
   tool({
@@ -107,21 +109,26 @@ export const taskRelationTools = [
     description: 'Replace the body of a comment on a task (your own, or any with Edit All Task permission).',
     input: { task_id: taskRef, comment_id: whole(), body: text(1) },
     async run({ task_id, comment_id, body }, client) {
-      const { id, comments } = await client.task(task_id);
-      const old = comments?.find(c => Number(c.id) === comment_id);
+      const id = await client.taskId(task_id);
       const path = `/scrum/api/tasks/${id}/comments/${comment_id}`;
-      const change = { body: rewriteText(old?.body || old?.message, body) };
-      return commentView(await client.api<Comment>({ method: 'PATCH', path, body: change }));
+      const load = async () => {
+        const old = (await client.task(id)).comments?.find(c => Number(c.id) === comment_id);
+        return storedText(old?.body || old?.message);
+      };
+      const save = async (body: string) =>
+        commentView(client, await client.api<Comment>({ method: 'PATCH', path, body: { body } }));
+      const text = { reader: 'get_task_comment', id: comment_id } as const;
+      return saveText(client, text, { written: body, limit: Infinity, load, save });
     },
   }),
   tool({
     name: 'list_task_comments',
-    description: 'List the comments on a task, newest first, paged, as plain text.',
+    description: 'List the comments on a task, newest first, paged, as Markdown.',
     input: { task_id: taskRef, page, limit },
     async run({ task_id, page, limit }, client) {
       const newestFirst = ((await client.task(task_id)).comments ?? []).toReversed();
       const { items, ...rest } = pageOf(newestFirst, page, limit);
-      return { items: items.map(c => commentView(c)), ...rest };
+      return { items: items.map(c => commentView(client, c)), ...rest };
     },
   }),
   tool({

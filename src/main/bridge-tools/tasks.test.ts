@@ -246,7 +246,7 @@ const cases: ToolCall[] = [
     { task_id: '4', body: 'Done <b>now</b>' },
     {
       sent: [`POST ${TASK}/4/comments {"body":"Done <b>now</b>","mention_ids":[]}`],
-      answer: { author: 'Ann Lee', body: 'Done now' },
+      answer: { author: 'Ann Lee', body: 'Done **now**' },
     },
   ],
   ['get_task_comment', { task_id: '4', comment_id: 99 }, { sent: [READ], error: 'Comment 99 was not found on this task.' }],

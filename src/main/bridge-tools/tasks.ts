@@ -1,14 +1,15 @@
 // Finding, reading, creating and updating tasks.
 import { z } from 'zod';
+import { DESCRIPTION_MAX } from '../../contract/task.js';
 import { requireRecord, type ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
+import { saveText } from './known-texts.js';
 import type { TaskRow, TaskType } from './records.js';
-import { rewriteText } from './rewrite-html.js';
 import { changedTask, patchTask, statusesOf } from './task-fields.js';
 import { taskRelationTools } from './task-relations.js';
 import { findTasks } from './task-search.js';
 import { tool } from './tool.js';
-import { commentView, descriptionText, hoursToSeconds, priorityCode, relatedKey, taskView } from './views.js';
+import { commentView, descriptionText, hoursToSeconds, priorityCode, relatedKey, storedText, taskView } from './views.js';
 
 const COMMENT_PREVIEW = 5;
 const FILE_PREVIEW = 5;
@@ -98,7 +99,7 @@ export const taskTools = [
       return {
         ...taskView(task),
         project: project ? { id: project.id, uniq_id: project.uniq_id, name: project.name } : null,
-        description: descriptionText(task),
+        description: descriptionText(client, task),
         parent: parent ? { id: parent.id, key: `#${parent.case_no}`, title: parent.title } : null,
         subtasks: subtasks.map(s => ({ id: s.id, key: `#${s.case_no}`, title: s.title, status: s.status_name })),
         dependencies: (task.dependencies ?? []).map(d => ({
@@ -119,7 +120,7 @@ export const taskTools = [
         recent_comments: comments
           .slice(-COMMENT_PREVIEW)
           .toReversed()
-          .map(c => commentView(c)),
+          .map(c => commentView(client, c)),
         attachment_count: task.filesTotal ?? files.length,
         recent_attachments: files.slice(0, FILE_PREVIEW).map(f => ({ id: f.id, name: f.name || f.file_name || f.original_name })),
       };
@@ -179,12 +180,15 @@ export const taskTools = [
       status: optionalText.describe('Workflow status name'),
       custom_status_id: whole().optional(),
     },
-    async run({ task_id, ...fields }, client) {
+    async run({ task_id, description: written, ...fields }, client) {
       const id = await client.taskId(task_id);
-      if (fields.description !== undefined) fields.description = rewriteText((await client.task(id)).message, fields.description);
-      const changed = await patchTask(client, id, fields);
-      if (changed.length === 0) throw new Error('Nothing to change: pass at least one field.');
-      return { ...(await changedTask(client, id)), changed };
+      const load = async () => storedText((await client.task(id)).message);
+      const save = async (description?: string) => ({ changed: await patchTask(client, id, { ...fields, description }) });
+      const text = { reader: 'get_task', id } as const;
+      const done =
+        written === undefined ? await save() : await saveText(client, text, { written, limit: DESCRIPTION_MAX, load, save });
+      if (done.changed.length === 0) throw new Error('Nothing to change: pass at least one field.');
+      return { ...(await changedTask(client, id)), ...done };
     },
   }),
   tool({

@@ -17,6 +17,7 @@
 //
 // - Read-only agents may call every tool whose name begins with "get", "list" or "search", so none of these may write.
 // - Look up everything before the first write, since agents repeat a call that has failed.
+// - A long text of which agents correct a word is given by `showText` and saved by `saveText` (known-texts.ts).
 // - The servers' answers have several forms: `api`, `list`, `call` and `lab` (client.ts) each read one of them.
 // - Agents name a task or a project by its number or its uniq id. Where a path needs the number, use `client.taskId(task_id)`.
 // - Before a change, the user may be asked for consent, and reads the tool's name and its inputs (summary.ts). So the name has to be

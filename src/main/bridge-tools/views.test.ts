@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { writtenText } from '../../contract/html-text.js';
 import { createClient } from './client.js';
-import { hoursToClock, pageOf, plainText, priorityCode, priorityName, secondsToHours, statusMasters } from './views.js';
+import { hoursToClock, pageOf, priorityCode, priorityName, secondsToHours, statusMasters } from './views.js';
 
 test.each([
   ['<p>a</p><p>b</p>', 'a\nb'],
@@ -19,12 +20,11 @@ test.each([
   ],
   ['Return `Map<string, User>` if n < 3 or n > 9\n\n- `&lt;`', 'Return `Map<string, User>` if n < 3 or n > 9\n\n- `&lt;`'],
   ['Log in &amp; out if n &lt; 3: `&amp;`', 'Log in & out if n < 3: `&amp;`'], // entities from an editor that has written no tag
-  [null, ''],
-])('%j reads as %j', (html, text) => expect(plainText(html)).toBe(text));
+])('%j reads as %j', (html, text) => expect(writtenText(html)).toBe(text));
 
 test.each(['<', '<img '])('a long line of nothing but %j is read at once', piece => {
   const started = performance.now();
-  expect(plainText(`${piece.repeat(40_000)}.`, Infinity)).toHaveLength(piece.length * 40_000 + 1);
+  expect(writtenText(`${piece.repeat(40_000)}.`)).toHaveLength(piece.length * 40_000 + 1);
   expect(performance.now() - started).toBeLessThan(2000);
 });
 

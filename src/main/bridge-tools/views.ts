@@ -1,10 +1,11 @@
 // Converts the servers' records to the words and units that agents get, and back.
 import { isHtml, writtenText } from '../../contract/html-text.js';
 import { DESCRIPTION_MAX } from '../../contract/task.js';
-import { shorten } from '../../contract/text.js';
-import { requireRecord } from './client.js';
+import { requireRecord, type ToolClient } from './client.js';
 import type { Comment, RelatedTask, TaskDetail, TaskRow } from './records.js';
 import { htmlToMarkdown } from './html-to-markdown.js';
+import { showText, type StoredText } from './known-texts.js';
+import { rewriteText } from './rewrite-html.js';
 
 const PRIORITY_CODES = new Map([
   ['urgent', 0],
@@ -31,14 +32,17 @@ const STATUS_MASTERS = new Map([
 export const SECONDS_PER_HOUR = 3600;
 const COMMENT_LIMIT = 4000;
 
-/** A comment, with three dots if it was cut. */
-export const plainText = (stored: string | null | undefined, limit = COMMENT_LIMIT) => shorten(writtenText(stored ?? ''), limit);
+/** A description or a comment with the marks that `rewriteText` turns back. */
+const markedText = (stored: string) => (isHtml(stored) ? htmlToMarkdown(stored) : writtenText(stored));
 
-/** A text with the marks that `rewriteText` turns back. */
-const markedText = (stored: string | null | undefined, limit: number) =>
-  stored && isHtml(stored) ? shorten(htmlToMarkdown(stored), limit) : plainText(stored, limit);
+export const storedText = (stored: string | null | undefined): StoredText => ({
+  text: markedText(stored ?? ''),
+  rewrite: text => rewriteText(stored, text),
+  read: markedText,
+});
 
-export const descriptionText = ({ message }: TaskDetail) => markedText(message, DESCRIPTION_MAX);
+export const descriptionText = (client: ToolClient, { id, message }: TaskDetail) =>
+  showText(client, { reader: 'get_task', id }, markedText(message ?? ''), DESCRIPTION_MAX);
 
 export function priorityCode(word: string): number {
   const code = PRIORITY_CODES.get(word.trim().toLowerCase());
@@ -108,17 +112,17 @@ export const taskView = (row: TaskRow) => ({
   parent_task_id: row.parent_task_id || null,
 });
 
-export const commentView = (comment: Comment) => ({
+export const commentView = (client: ToolClient, comment: Comment, limit = COMMENT_LIMIT) => ({
   id: comment.id,
   author: fullName(comment.author_name, comment.author_last_name) || comment.user_name || '',
   user_id: comment.user_id,
   at: comment.dt_created || comment.created || '',
-  body: plainText(comment.body || comment.message),
-});
-
-export const wholeComment = (comment: Comment) => ({
-  ...commentView(comment),
-  body: markedText(comment.body || comment.message, Infinity),
+  body: showText(
+    client,
+    { reader: 'get_task_comment', id: comment.id },
+    markedText(comment.body || comment.message || ''),
+    limit,
+  ),
 });
 
 /** The key of a related task. Some servers leave its number out. */

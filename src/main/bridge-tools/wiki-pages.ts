@@ -2,6 +2,7 @@
 import { flipTo } from '../../contract/flip-to.js';
 import { requireRecord, ServerError, type ToolClient } from './client.js';
 import { htmlToMarkdown } from './html-to-markdown.js';
+import { showText } from './known-texts.js';
 
 const BASE = '/wiki/docs/api';
 const SPACE_HINT_LIMIT = 10;
@@ -60,6 +61,13 @@ export async function readPage(client: ToolClient, id: number): Promise<WikiDoc>
 }
 
 export const textOfPage = ({ content, content_text }: WikiDoc) => (content ? htmlToMarkdown(content) : (content_text ?? ''));
+
+/** The text of a page for an agent, which is given no more of it than `limit`. */
+export function showPage(client: ToolClient, page: WikiDoc, limit = Infinity): string {
+  const text = textOfPage(page);
+  showText(client, { reader: 'get_wiki_page', id: page.id }, text, limit);
+  return text;
+}
 
 export async function linkedPages(client: ToolClient, type: 'task' | 'project', id: number): Promise<LinkedDoc[]> {
   const query = { target_type: type, target_id: id };

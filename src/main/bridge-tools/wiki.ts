@@ -2,7 +2,9 @@
 import { cut } from '../../contract/text.js';
 import { effectiveWikiPageLimit } from './agent-settings.js';
 import type { ToolClient } from './client.js';
+import { htmlToMarkdown } from './html-to-markdown.js';
 import { PROJECT_REF, projectRef, TASK_REF, taskRef, text, whole } from './inputs.js';
+import { saveText } from './known-texts.js';
 import { markdownToHtml } from './markdown.js';
 import { rewriteHtml } from './rewrite-html.js';
 import { tool, type ToolDefinition } from './tool.js';
@@ -15,6 +17,7 @@ import {
   readPage,
   readWikiRows,
   saveGuarded,
+  showPage,
   textOfPage,
   type LinkedDoc,
   type WikiSpace,
@@ -64,22 +67,33 @@ export interface WikiToolOptions {
 export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] => {
   const pageLimit = () => effectiveWikiPageLimit(wikiPageLimit());
 
-  /** The HTML of a page's new text. Fails if the agent could not read all that the text would delete. */
-  async function newContent(client: ToolClient, id: number, text: string): Promise<string> {
-    const page = await readPage(client, id);
-    const { length } = textOfPage(page);
-    const limit = pageLimit();
-    if (length > limit)
-      throw new Error(
-        `This page is ${length} characters, over the agent wiki page limit of ${limit}, so you could not have read all of it and replacing it would drop the rest. Use append to add to it, or ask the user to raise "Agent wiki page limit" in Settings > Agents.`,
-      );
-    const old = page.content ?? '';
-    const html = rewriteHtml(old, text);
-    if (countMoreThanText(html) < countMoreThanText(old))
-      throw new Error(
-        'This text would delete pictures, tables, tick boxes, diagrams or embedded content of the page for everybody. Change only words, or add list items or table rows in one place, and keep all other lines as get_wiki_page gives them. Or use append.',
-      );
-    return html;
+  /** Replaces the text of a page. Fails if the agent could not read all that the new one would delete. */
+  async function replaceText<Answer extends object>(
+    client: ToolClient,
+    id: number,
+    written: string,
+    save: (html: string) => Promise<Answer>,
+  ) {
+    let old = '';
+    const load = async () => {
+      const page = await readPage(client, id);
+      const { length } = textOfPage(page);
+      const limit = pageLimit();
+      if (length > limit)
+        throw new Error(
+          `This page is ${length} characters, over the agent wiki page limit of ${limit}, so you could not have read all of it and replacing it would drop the rest. Use append to add to it, or ask the user to raise "Agent wiki page limit" in Settings > Agents.`,
+        );
+      old = page.content ?? '';
+      return { text: textOfPage(page), rewrite: (text: string) => rewriteHtml(old, text), read: htmlToMarkdown };
+    };
+    const saveWhole = (html: string) => {
+      if (countMoreThanText(html) < countMoreThanText(old))
+        throw new Error(
+          'This text would delete pictures, tables, tick boxes, diagrams or embedded content of the page for everybody. Change only words, or add list items or table rows in one place, and keep all other lines as get_wiki_page gives them. Or use append.',
+        );
+      return save(html);
+    };
+    return saveText(client, { reader: 'get_wiki_page', id }, { written, limit: Infinity, load, save: saveWhole });
   }
 
   return [
@@ -118,8 +132,8 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
       async run({ page_id }, client) {
         const doc = await readPage(client, page_id);
         const { id, title, space_id, modified } = doc;
-        const all = textOfPage(doc);
         const limit = pageLimit();
+        const all = showPage(client, doc, limit);
         return {
           id,
           title,
@@ -188,17 +202,18 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
         if ((content ?? append)?.trim() === '')
           throw new Error('Content cannot be empty: it would wipe the page. Pass the full new text, or use append.');
         const section = append === undefined ? undefined : sectionOf(append);
-        const change = {
-          ...(title !== undefined && { title }),
-          ...(content !== undefined && { content: await newContent(client, page_id, content) }),
+        const save = async (html?: string) => {
+          const change = { ...(title !== undefined && { title }), ...(html !== undefined && { content: html }) };
+          const updated = Object.keys(change);
+          if (updated.length > 0) await saveGuarded(client, page_id, { ...change, ...(base_modified && { base_modified }) });
+          return { id: page_id, updated };
         };
-        const updated = Object.keys(change);
-        if (updated.length > 0) await saveGuarded(client, page_id, { ...change, ...(base_modified && { base_modified }) });
+        const done = content === undefined ? await save() : await replaceText(client, page_id, content, save);
         if (section !== undefined) {
           await appendSection(client, page_id, section);
-          updated.push('append');
+          done.updated.push('append');
         }
-        return { id: page_id, updated };
+        return done;
       },
     }),
     tool({

@@ -61,7 +61,7 @@ export function createToolRuns(options: {
 }): ToolRuns {
   const byName = new Map(options.catalog.map(t => [t.name, t]));
 
-  const runTool: ToolRuns['runTool'] = async (via, name, input = {}, { origin, readOnly, hasGone }) => {
+  const runTool: ToolRuns['runTool'] = async (via, name, input = {}, { origin, readOnly, terminal = '', hasGone }) => {
     const tool = byName.get(name);
     if (!tool) throw new Error(`Unknown tool: ${name}`);
     if (readOnly && tool.kind !== 'read') throw new Error(READ_ONLY);
@@ -75,7 +75,7 @@ export function createToolRuns(options: {
         if (ref === input['task_id']) named = id;
         return id;
       };
-      return { ...client, taskId, task: async ref => client.task(await taskId(ref)) };
+      return { ...client, caller: `${origin} ${terminal}`, taskId, task: async ref => client.task(await taskId(ref)) };
     };
     const run: ToolDefinition['run'] = async (given, client) => {
       if (tool.kind === 'read') return tool.run(given, notingTask(client));
@@ -120,7 +120,8 @@ export function createToolRuns(options: {
         if (caller.readOnly && tool.kind !== 'read') throw new Error(READ_ONLY);
         const { content, summary, recorded } = await tool.run(input, {
           browser: options.browser(caller.terminal ?? ''),
-          runTool: (name, nested) => runTool('mcp', name, nested, caller),
+          // What a tool reads for itself, its agent has not read.
+          runTool: (name, nested) => runTool('mcp', name, nested, { ...caller, terminal: tool.name }),
           uploadFile: options.uploadFile,
         });
         if (!recorded) options.record({ ...call, ok: true, summary });
