@@ -131,7 +131,10 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
     // Without formatting, the lines are the same, and the editor copes better with them.
     const isLog = isLong(lines) && !/<(?!\/?(?:br|div|p|span)>)/.test(cleaned);
     const html = isLog || (lines && !pasted) ? linesToHtml(lines) : cleaned;
-    if (html.trim()) document.execCommand('insertHTML', false, insertableHtml(html));
+    // A word from a block of code is copied as a block, which would tear a sentence into two.
+    const isWordOfCode = cleaned.startsWith('<pre>') && lines && !lines.includes('\n');
+    if (isWordOfCode) document.execCommand('insertText', false, lines);
+    else if (html.trim()) document.execCommand('insertHTML', false, insertableHtml(html));
     else if (data.files.length > 0) pointToFiles();
   };
   const onDrop = (event: DragEvent) => {
