@@ -6,7 +6,7 @@ test.each([
   ['/opt/100%.run', '/opt/100%%.run'],
   ['/my apps/Quorvel.run', '"/my apps/Quorvel.run"'],
   ['/a "b" $c`d\\e', '"/a \\"b\\" \\$c\\`d\\\\e"'],
-])('%s in a desktop entry', (path, written) => {
+])('%s as an argument in a desktop entry', (path, written) => {
   expect(quoteExecArg(path)).toBe(written);
 });
 

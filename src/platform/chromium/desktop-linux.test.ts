@@ -35,7 +35,8 @@ StartupWMClass=quorvel
 `,
   );
   expect(await start('/opt/q.run')).toEqual([false, false]);
-  expect(await start('/home/q.run')).toEqual([false, true]);
+  expect(await start('/home/$1\\q.run')).toEqual([false, true]);
+  expect(readFileSync(files[1]!, 'utf8')).toContain(String.raw`Exec="/home/\\$1\\\\q.run" %U`);
 
   writeFiles(folder, { 'other/icons': 'no folder' });
   vi.stubEnv('XDG_DATA_HOME', join(folder, 'other'));

@@ -90,7 +90,8 @@ async function writeEntry(name: string, { command, icon }: Launcher, argument: s
     ...more,
     '',
   ];
-  await writeIfChanged(join(dataHome(), `applications/${name}.desktop`), Buffer.from(lines.join('\n')));
+  const text = lines.join('\n').replaceAll('\\', '\\\\'); // desktops read two backslashes as one, and may refuse a single one
+  await writeIfChanged(join(dataHome(), `applications/${name}.desktop`), Buffer.from(text));
 }
 
 /** Returns "de_DE" for "de_DE.UTF-8". A system without a language writes dates as Americans do. */
