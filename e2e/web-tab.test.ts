@@ -64,12 +64,15 @@ test('it stays open until its user has answered, however often Ctrl+W is pressed
   const answer = join(app.folder, 'zenity.answer');
   await rm(answer, { force: true });
   await run('mkfifo', [answer]); // keeps the question open until something is written there
-  const asked = await questions();
+  let asked = await questions();
   await press('ctrl+w', 'ctrl+w', 'ctrl+w'); // while the page has the focus
   await until('the question', async () => (await questions()) === asked + 1);
+  // Later, a click on the app may have hidden the question.
+  await until('the question once more', async () => (await press('ctrl+w'), (await questions()) > asked + 1));
+  asked = await questions();
   await writeFile(answer, ''); // Cancel
   await close();
-  await until('the next question', async () => (await questions()) === asked + 2);
+  await until('the next question', async () => (await questions()) === asked + 1);
   expect(await editor.locator('textarea').inputValue()).toBe('half a page');
   await writeFile(answer, 'Leave');
   await expect.poll(openTabs).toEqual(['Editor 2']);

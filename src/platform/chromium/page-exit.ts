@@ -17,6 +17,8 @@ export class PageExit {
   constructor(
     /** Asks the user. Without it, the page cannot ask to be kept. */
     private readonly ask: (() => Promise<boolean>) | undefined,
+    /** Brings an open question back in front, as a click on the app may have hidden it. */
+    private readonly askAgain: () => void,
     /** Ends whatever keeps the page from loading another one. */
     private readonly unblock: () => Promise<void>,
     /** Begins to load the page's own address. */
@@ -35,12 +37,14 @@ export class PageExit {
   async mayLeave(): Promise<boolean> {
     if (!this.#wantsToStay && !this.#leaving) return true;
     this.#wantsToStay = false;
+    if (this.#leaving) this.askAgain();
     this.#leaving ??= this.ask!().finally(() => (this.#leaving = null));
     return this.#leaving.catch(() => false);
   }
 
   /** All calls share one question, as when Ctrl+W is pressed again and again. */
   mayClose(): Promise<boolean> {
+    if (this.#closing) this.askAgain();
     return (this.#closing ??= this.#tryToLeave().finally(() => (this.#closing = null)));
   }
 

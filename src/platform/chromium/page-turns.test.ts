@@ -25,6 +25,8 @@ test('the user is asked about the files of one click one after the other, until 
   turns.noteClick();
   expect(await handOut('c', 'd', 'no 1', 'e')).toEqual(['c', 'd', null, null]);
   turns.noteClick();
+  void turns.chooseFile(() => new Promise(() => {})); // the user does not see the question, and clicks again
+  turns.noteClick();
   expect(await handOut('f')).toEqual(['f']);
   expect(asked).toEqual(['a', 'c', 'd', 'no 1', 'f']);
 });

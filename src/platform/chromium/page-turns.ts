@@ -4,10 +4,9 @@
 export class PageTurns {
   #clicks = 0;
   #isFree = true;
-  #files: Promise<unknown> = Promise.resolve();
-  /** The last click after which the page offered files, and the last one after which the user cancelled one of them. */
+  /** The last click after which the page offered files, and the user's choice for the last of them. */
   #savedClick = 0;
-  #cancelledClick = 0;
+  #lastChoice: Promise<string | null> = Promise.resolve(null);
 
   noteClick(): void {
     this.#clicks++;
@@ -25,19 +24,17 @@ export class PageTurns {
     return isFree;
   }
 
-  /** `choose` asks where to save a file. It is called for one file of a click after the other, until the user cancels. */
+  /**
+   * `choose` asks where to save a file. It is called for one file of a click after the other, until the user cancels. The files of
+   * the next click do not wait for that, as the open question may be hidden behind the app.
+   */
   chooseFile(choose: () => Promise<string | null>): Promise<string | null> {
     const click = this.#clicks;
     const isOneOfSeveral = click > 0 && this.#savedClick === click;
     if (!isOneOfSeveral && !this.takeTurn()) return Promise.resolve(null);
     this.#savedClick = click;
-    const chosen = this.#files.then(async () => {
-      if (click > 0 && this.#cancelledClick === click) return null;
-      const path = await choose();
-      if (path === null) this.#cancelledClick = click;
-      return path;
-    });
-    this.#files = chosen.catch(() => {});
+    const chosen = isOneOfSeveral ? this.#lastChoice.then(path => (path === null ? null : choose())) : choose();
+    this.#lastChoice = chosen.catch(() => '');
     return chosen;
   }
 }

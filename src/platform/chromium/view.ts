@@ -86,10 +86,12 @@ export class ChromiumView implements View {
     readonly key: string,
     /** Asks the user. `asker` is the origin of the page, or of a frame in it. */
     private readonly ask: (kind: string, text: string, asker: string) => Promise<boolean>,
+    /** Brings the open questions back in front. */
+    askAgain: () => void,
   ) {
     const askToLeave = setup.mayLeave && (() => setup.mayLeave!(this));
     const loadAgain = () => page.send('Page.navigate', { url: withoutHash(this.url) });
-    this.#exit = new PageExit(askToLeave, () => this.#endHungScript(), loadAgain);
+    this.#exit = new PageExit(askToLeave, askAgain, () => this.#endHungScript(), loadAgain);
     page.on('Fetch.requestPaused', event => void this.#judge(event));
     page.on('Page.frameStartedNavigating', event => {
       if (event.frameId !== targetId) return;
