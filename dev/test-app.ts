@@ -24,6 +24,13 @@ export const clickAway = (button: Locator): Promise<void> =>
 /** Playwright's own `title` returns "" while the browser asks whether to leave the page. */
 export const titleOf = (page: Page): Promise<string> => page.evaluate(() => document.title);
 
+/**
+ * Replaces the name of a function key by its number on the keyboard. xdotool looks a name up, and on newer systems it would find
+ * F5 as Alt+F5.
+ */
+const withKeyNumber = (word: string): string =>
+  word.replace(/(?<=^|\+)F(\d+)$/, (_, n: string) => String(Number(n) + (Number(n) > 10 ? 84 : 66)));
+
 export interface TestOptions {
   /** The built program or a package. By default the file that QV_TEST_PACKAGE names, or else the app itself. */
   program?: string;
@@ -62,7 +69,7 @@ export class TestApp {
       const path = join(folder, 'bin', program);
       await writeFile(
         path,
-        `#!/bin/sh\nprintf '%s\\n' "$*" >> '${folder}/${program}.log'\ncat '${folder}/${program}.answer' 2>/dev/null || exit 1\n`,
+        `#!/bin/sh\nprintf '%s\\n' "$*" >> '${folder}/${program}.log'\nexec cat '${folder}/${program}.answer' 2>/dev/null\n`,
       );
       await chmod(path, 0o755);
     }
@@ -151,7 +158,7 @@ export class TestApp {
 
   /** Sends real key presses and mouse clicks, in xdotool's words, such as "key", "ctrl+w". Playwright's never reach the browser. */
   async xdotool(...args: (string | number)[]): Promise<string> {
-    const done = await run('xdotool', args.map(String), { env: { DISPLAY: this.display?.name } });
+    const done = await run('xdotool', args.map(String).map(withKeyNumber), { env: { DISPLAY: this.display?.name } });
     if (!done.ok) throw new Error(done.err);
     return done.out;
   }

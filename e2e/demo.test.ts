@@ -37,10 +37,15 @@ test("saves a picture of the workbench and ends, without reading the user's git 
 });
 
 test("installs all packages, whatever the user's npm settings leave out or refuse, also when pnpm runs the command", async () => {
-  const project = writeFiles(newFolder(), {
+  const project = newFolder();
+  writeFiles(project, {
     'dev/install.js': await readFile('dev/install.js', 'utf8'),
     'package.json': { type: 'module', devDependencies: { compiler: 'file:compiler' } },
-    'compiler/package.json': { version: '1.0.0', engines: { node: '>=99' }, peerDependencies: { peer: 'file:../peer' } },
+    'compiler/package.json': {
+      version: '1.0.0',
+      engines: { node: '>=99' },
+      peerDependencies: { peer: `file:${join(project, 'peer')}` },
+    },
     'peer/package.json': { version: '1.0.0' },
   });
   const { PATH, QV_BROWSER } = process.env;

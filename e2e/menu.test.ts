@@ -39,7 +39,10 @@ async function openServerPage() {
   const bar = (await frame.locator('qv-view').boundingBox())!.y;
   const onScreen = (x: number, y: number) => [corner[0]! + top + x, corner[1]! + top + bar + y] as const;
   await app.pointAt(page, ...onScreen(10, 10));
-  const click = (x: number, y: number, button: 1 | 3 = 1) => app.xdotool('mousemove', ...onScreen(x, y), 'click', button);
+  const click = async (x: number, y: number, button: 1 | 3 = 1) => {
+    if (button === 3) await app.pointAt(page, ...onScreen(x, y)); // while the last menu is open, a click would only close it
+    await app.xdotool('mousemove', ...onScreen(x, y), 'click', button);
+  };
   return { frame, page, click };
 }
 

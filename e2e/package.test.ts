@@ -5,9 +5,9 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, beforeEach, afterEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, afterEach, expect, test as anyTest } from 'vitest';
 import type { Qv } from '../src/contract/channels.js';
-import { buildPackage } from '../dev/package/build.js';
+import { buildPackage, nodeProblem } from '../dev/package/build.js';
 import { writeFeed } from '../dev/package/sign.js';
 import { newFolder } from '../dev/test-folder.js';
 import { feedText, THIS_SYSTEM } from '../src/main/updates/feed.js';
@@ -16,6 +16,12 @@ import { run } from '../src/system/run.js';
 import { TestApp, until } from '../dev/test-app.js';
 
 declare const qv: Qv;
+
+/** Skips the test where no build can be made, and names the reason instead. */
+const test = (name: string, run: () => Promise<void>) => {
+  const problem = nodeProblem();
+  anyTest.skipIf(problem !== null)(problem ?? name, run);
+};
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const ours = generateKeyPairSync('ed25519').privateKey;

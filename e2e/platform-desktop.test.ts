@@ -171,6 +171,7 @@ test("the desktop's own message box: Enter presses the default button, Escape th
   await until('the window manager', has('_NET_SUPPORTING_WM_CHECK')); // otherwise it would not make our window the active one
   await app.run(async p => void (await p.windows.open({ page: '/index.html' })));
   await until('the window', has('_NET_ACTIVE_WINDOW'));
+  const liesOver = (await run('zenity', ['--version'], { env: app.env })).out.startsWith('3.'); // later ones ignore the parent window
   const box = {
     kind: 'warning' as const,
     message: 'Really <b>quit</b> & lose 1\\2?',
@@ -185,7 +186,7 @@ test("the desktop's own message box: Enter presses the default button, Escape th
     const pressed = app.run((p, _, o) => p.dialogs.message({ ...o, parent: p.windows.all()[0]! }), box);
     const id = await until('the box', () => app.xdotool('search', '--onlyvisible', '--class', 'zenity').catch(() => ''));
     const over = await run('xprop', ['-id', id.trim(), 'WM_TRANSIENT_FOR'], { env: app.env });
-    expect(over.out).toContain('window id #');
+    expect(over.out.includes('window id #')).toBe(liesOver);
     await app.xdotool('windowfocus', '--sync', id.trim(), 'key', key);
     expect(await pressed).toBe(position);
   }

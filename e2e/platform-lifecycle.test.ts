@@ -1,5 +1,5 @@
 // How the app ends, and that it can always be started again.
-import { cp, readFile, readlink, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { cp, open, readFile, readlink, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
@@ -97,7 +97,9 @@ test('the first window closed while the app is still starting: the app ends with
   });
   await ask(`close/${id}`);
   await until('the window to go', async () => !(await whole.windows().catch((): string[] => [])).includes('/signin.html'));
-  await writeFile(slow, '', { flag: 'r+' }); // opening it this way does not wait for a reader
+  const pipe = await open(slow, 'r+'); // opening it this way does not wait for a reader
+  await rm(slow); // some builds of Node.js read the file a second time, and would wait again
+  await pipe.close();
   expect(await whole.ended()).toBe(0);
   expect(whole.output).not.toContain('The browser opens no window');
   expect(await whole.asked('zenity')).toBe('');

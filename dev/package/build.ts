@@ -51,13 +51,18 @@ interface Lock {
 }
 
 /** Node.js demands its license with each copy. It lies in its folder, or where the system's packages have theirs. */
-function copyNodeLicense(to: string): void {
+function nodeLicense(): string | undefined {
   const folder = join(dirname(process.execPath), '..');
-  const file = ['LICENSE', 'share/doc/nodejs/LICENSE', 'share/doc/nodejs/copyright']
+  return ['LICENSE', 'share/doc/nodejs/LICENSE', 'share/doc/nodejs/copyright']
     .map(name => join(folder, name))
     .find(name => existsSync(name) && readFileSync(name, 'utf8').includes('Node.js'));
-  if (!file) throw new Error('The license of this Node.js was not found. Package with one from nodejs.org.');
-  copyFileSync(file, to);
+}
+
+/** Why the Node.js that runs this cannot be packaged; null if it can. */
+export function nodeProblem(): string | null {
+  if ((process.config.variables as { node_shared?: boolean }).node_shared)
+    return 'This Node.js keeps its code in a library of the system. Package with one from nodejs.org.';
+  return nodeLicense() ? null : 'The license of this Node.js was not found. Package with one from nodejs.org.';
 }
 
 /** The packages inside others are copied with them. */
@@ -75,12 +80,12 @@ export async function buildPackage(options: {
 }): Promise<string> {
   const { root, folder, version } = options;
   if (process.platform !== 'linux') throw new Error('Only Linux has packages of this kind.');
-  if ((process.config.variables as { node_shared?: boolean }).node_shared)
-    throw new Error('This Node.js keeps its code in a library of the system. Package with one from nodejs.org.');
+  const problem = nodeProblem();
+  if (problem) throw new Error(problem);
   const own = mkdtempSync(join(tmpdir(), 'quorvel-package-'));
   try {
     copyFileSync(process.execPath, join(own, 'node'));
-    copyNodeLicense(join(own, NODE_LICENSE));
+    copyFileSync(nodeLicense()!, join(own, NODE_LICENSE));
     const { name, productName, type } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as Record<string, string>;
     await writeFile(join(own, 'package.json'), JSON.stringify({ name, productName, version, type }));
     await writeFile(join(own, FEED_CONFIG_FILE), feedConfigText(options.updates));
