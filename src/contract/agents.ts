@@ -60,7 +60,7 @@ export interface WorkspaceSession extends SessionSummary {
   root: string | null;
   /** Identifies the repository, which all its worktrees share. */
   repo: string | null;
-  /** Where its tool reopens it: in its last folder, unless that is gone or the tool would not find the session from there. */
+  /** Where its tool reopens it: in the folder in which it began, or at the top of the checkout to which it has moved since. */
   resumeCwd: string | null;
 }
 

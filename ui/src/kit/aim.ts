@@ -13,10 +13,10 @@ let last = { at: -Infinity, isOnRow: false };
 /** The pointer's last move: a new object for each. */
 export const lastMove = (): object => last;
 
-let action: Event | undefined;
+let action = {};
 
-/** The user's last click, or change of a text. */
-export const lastAction = (): Event | undefined => action;
+/** The user's last click, or change of a text: a new object for each. */
+export const lastAction = (): object => action;
 
 export const isAiming = (): boolean => performance.now() - last.at < (last.isOnRow ? RESTING_MS : MOVING_MS);
 
@@ -26,9 +26,9 @@ function noteMove({ target }: Event): void {
 }
 
 /** What the user has asked for shows at once, wherever the pointer rests. But a click on a row may be half of a double click. */
-function noteAction(event: UIEvent): void {
-  action = event;
-  const isClickOnRow = event.detail > 0 && last.isOnRow;
+function noteAction({ detail }: UIEvent): void {
+  action = {};
+  const isClickOnRow = detail > 0 && last.isOnRow;
   Object.assign(last, { at: isClickOnRow ? performance.now() : -Infinity, isOnRow: false });
 }
 
