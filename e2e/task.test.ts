@@ -124,6 +124,8 @@ test('a log of thousands of lines is pasted into a description at once, formatte
   await paste({ 'text/plain': 'Seen on\n' }, 'Home');
   await paste({ 'text/html': '<pre>pre-</pre>', 'text/plain': 'pre-' }); // a part of a block of code
   await expect.poll(() => area.locator('p').allInnerTexts()).toEqual(['Seen on', 'pre-staging']);
+  await paste({ 'text/plain': 'GET / 200\n'.repeat(300) }, ...anew);
+  await expect.poll(() => area.locator(':scope > div:only-child > p').count()).toBe(301); // as one piece
   await paste({ 'text/plain': '  GET /\t200\n'.repeat(3100) }, ...anew);
   await expect.poll(() => area.evaluate(text => text.textContent.split('  GET /\t200\n').length)).toBe(3101);
   await page.keyboard.type('From staging');

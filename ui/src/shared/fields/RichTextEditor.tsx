@@ -71,12 +71,13 @@ function isInCode(): boolean {
   return Boolean((place instanceof Element ? place : place?.parentElement)?.closest('pre'));
 }
 
+/** The browser moves each line out of the paragraph at the cursor, which takes seconds with the lines of a log. */
+const hasManyLines = (text: string, line: RegExp): boolean => text.split(line, 50).length === 50;
+
 function insertableHtml(html: string): string {
   // Without a line before and after a block of code, all that is written there or in its place would be code.
   if (/^<pre>[^]*<\/pre>$/.test(html)) return `<div><p><br></p>${html}<p><br></p></div>`;
-  // The browser moves each line out of the paragraph at the cursor, which would take minutes with those of a log.
-  const isLongHtml = html.split(/<(?:br|div|li|p|tr)\b/, 501).length > 500;
-  return isLongHtml ? `<div>${html}</div>` : html;
+  return hasManyLines(html, /<(?:br|div|li|p|tr)\b/) ? `<div>${html}</div>` : html;
 }
 
 export interface RichTextEditorProps {
@@ -123,13 +124,13 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
     const data = event.clipboardData;
     const pasted = data.getData('text/html');
     const lines = data.getData('text/plain');
-    // The browser itself gives a text the format of the text around it, but it needs minutes for a log, and styles for tabs.
-    const isPlain = !isLong(lines) && !lines.includes('\t');
+    // The browser itself gives a text the format of the text around it, but it inserts line by line, and needs styles for tabs.
+    const isPlain = !hasManyLines(lines, /\n/) && !lines.includes('\t');
     if (!pasted && lines && (isPlain || isInCode())) return;
     event.preventDefault(); // formatting that would not be saved must not appear either
     const cleaned = pastedHtml(pasted);
     // Without formatting, the lines are the same, and the editor copes better with them.
-    const isLog = isLong(lines) && !/<(?!\/?(?:br|div|p|span)>)/.test(cleaned);
+    const isLog = isLong(lines) && !/<(?!\/?(?:br|div|p)>)/.test(cleaned);
     const html = isLog || (lines && !pasted) ? linesToHtml(lines) : cleaned;
     // A word from a block of code is copied as a block, which would tear a sentence into two.
     const isWordOfCode = cleaned.startsWith('<pre>') && lines && !lines.includes('\n');

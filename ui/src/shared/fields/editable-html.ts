@@ -66,7 +66,9 @@ export const pastedHtml = (pasted: string): string =>
     const mark = box.getAttribute(MARK);
     if (mark === null) return null;
     return pictures.has(mark) ? boxOf(mark, box.textContent) : document.createDocumentFragment();
-  });
+  })
+    // Without their styles, other spans mean nothing, and the browser would need seconds to remove those of a log.
+    .replace(/(<span [^<]*<\/span>)|<\/?span>/g, '$1');
 
 /** Whether two stored texts look the same, ticks included. Attributes may differ each time, such as the address of a picture. */
 export const looksTheSame = (one: string, other: string): boolean => withBoxes(one, nameOf) === withBoxes(other, nameOf);

@@ -89,11 +89,11 @@ const NB = '&nbsp;';
 test.each([
   [
     '<div style="white-space: pre;"><div><span>if</span><span> (a)</span></div><div><span>\tb  +  c</span></div></div>',
-    `<div><div><span>if</span><span> (a)</span></div><div><span>${NB.repeat(4)}b${NB.repeat(2)}+${NB.repeat(2)}c</span></div></div>`,
+    `<div><div>if (a)</div><div>${NB.repeat(4)}b${NB.repeat(2)}+${NB.repeat(2)}c</div></div>`,
   ],
   [
     '<span style="white-space: pre-wrap">Hi,\n  <b>two</b> lines</span> <i>and\n  one</i>',
-    `<span>Hi,<br>${NB.repeat(2)}<b>two</b> lines</span> <i>and\n  one</i>`,
+    `Hi,<br>${NB.repeat(2)}<b>two</b> lines <i>and\n  one</i>`,
   ],
   ['<pre style="white-space: pre"><code>a\n\tb</code></pre>', '<pre><code>a\n\tb</code></pre>'],
   [
