@@ -110,7 +110,8 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
   });
 });
 
-test('a log of thousands of lines is pasted into a description at once, formatted or not', async () => {
+test('a log of thousands of lines is pasted into a description at once, a picture and a word of code at the cursor', async () => {
+  desktop.world.tasks.need(4).message = '<p><img src="/files/7"> of Rome</p>';
   await openTask('qd');
   await page.getByRole('heading', { name: 'Description' }).hover();
   await page.getByRole('button', { name: 'Edit', exact: true }).click();
@@ -120,6 +121,10 @@ test('a log of thousands of lines is pasted into a description at once, formatte
     await press(...before, 'ctrl+v');
   };
   const anew = ['ctrl+a', 'BackSpace'];
+  await area.getByText('Picture').click();
+  await press('ctrl+c', 'End', 'ctrl+v');
+  await page.keyboard.type('of Milan');
+  await expect.poll(() => area.textContent()).toBe('Picture of Rome\u00a0Picture\u00a0of Milan');
   await paste({ 'text/plain': 'staging' }, ...anew);
   await paste({ 'text/plain': 'Seen on\n' }, 'Home');
   await paste({ 'text/html': '<pre>pre-</pre>', 'text/plain': 'pre-' }); // a part of a block of code

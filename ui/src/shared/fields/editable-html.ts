@@ -68,7 +68,10 @@ export const pastedHtml = (pasted: string): string =>
     return pictures.has(mark) ? boxOf(mark, box.textContent) : document.createDocumentFragment();
   })
     // Without their styles, other spans mean nothing, and the browser would need seconds to remove those of a log.
-    .replace(/(<span [^<]*<\/span>)|<\/?span>/g, '$1');
+    .replace(/(<span [^<]*<\/span>)|<\/?span>/g, '$1')
+    // The cursor can only stand in text. Where a picture has none beside it, what is typed next would be lost.
+    .replace(/(?<=^|>) ?(<span [^<]*<\/span>)/g, '&nbsp;$1')
+    .replace(/(<span [^<]*<\/span>) ?(?=<|$)/g, '$1&nbsp;');
 
 /** Whether two stored texts look the same, ticks included. Attributes may differ each time, such as the address of a picture. */
 export const looksTheSame = (one: string, other: string): boolean => withBoxes(one, nameOf) === withBoxes(other, nameOf);

@@ -82,7 +82,7 @@ test('pictures are kept when the text is edited, and go with what is copied into
   expect(savedHtml(edited)).toBe(`<p><b>Now</b> ${picture} after</p><video src="/v"></video>`);
   // Beside it, a picture from elsewhere, and one that was copied before the app was started again.
   const moved = pastedHtml(`<i>${text}</i><img src="https://x.example/b.png"><span data-picture="0">Old</span>`);
-  expect(savedHtml(moved)).toBe(`<i><p>Before ${picture} after</p><video src="/v"></video></i>`);
+  expect(savedHtml(moved)).toBe(`<i><p>Before ${picture} after</p>&nbsp;<video src="/v"></video>&nbsp;</i>`);
 });
 
 const NB = '&nbsp;';
