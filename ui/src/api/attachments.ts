@@ -1,18 +1,8 @@
 import { attachmentProblem } from '#contract/data.js';
+import { toBase64 } from './base64.js';
 import { list } from './readers.js';
 import type { Source } from './source.js';
 import { readTaskFile, type TaskFile } from './task-detail.js';
-
-/** The bytes are converted in chunks, since a function cannot take a whole file as arguments. */
-const SLICE_BYTES = 32_768;
-
-async function base64Of(file: Blob): Promise<string> {
-  const bytes = new Uint8Array(await file.arrayBuffer());
-  const slices: string[] = [];
-  for (let at = 0; at < bytes.length; at += SLICE_BYTES)
-    slices.push(String.fromCharCode(...bytes.subarray(at, at + SLICE_BYTES)));
-  return btoa(slices.join(''));
-}
 
 /** Returns the first page of the task's files, with the new one. The main process and the server check the file again. */
 export async function uploadTaskAttachment(
@@ -22,7 +12,7 @@ export async function uploadTaskAttachment(
 ): Promise<TaskFile[]> {
   const problem = attachmentProblem(await window.qv.taskFileLimits(source), name, file.size);
   if (problem) throw new Error(problem);
-  const base64 = await base64Of(file);
+  const base64 = toBase64(new Uint8Array(await file.arrayBuffer()));
   const { items } = await window.qv.uploadTaskFile({ taskId, source, name, base64, ...(file.type && { mime: file.type }) });
   return list(readTaskFile)(items);
 }

@@ -3,11 +3,12 @@ import { FileQuestion } from 'lucide-react';
 import { cut, withVisibleControls } from '#contract/text.js';
 import { PDF_FRAME_ORIGIN } from '#contract/view.js';
 import { useAnswer } from '../../api/answer.js';
+import { fromBase64 } from '../../api/base64.js';
 import { Callout } from '../../kit/callout.js';
 import { EmptyState } from '../../kit/empty-state.js';
 import { ViewState } from '../../kit/view-state.js';
 import { CodeLines, useHighlightedCode } from '../../shared/markup/highlighted-code.js';
-import { base64ToBytes, fileExtension, mimeTypeOf, previewKindOf } from '../../shared/tabs/preview-kinds.js';
+import { fileExtension, mimeTypeOf, previewKindOf } from '../../shared/tabs/preview-kinds.js';
 import { PreviewPlaceholder } from './PreviewPlaceholder.js';
 
 const TEXT_PREVIEW_MAX_CHARS = 500_000;
@@ -82,7 +83,7 @@ export interface FilePreviewBodyProps {
 
 /** Shows a file, in a flex column. The file's type follows from its name. */
 export function FilePreviewBody({ name, loadKey, load }: FilePreviewBodyProps) {
-  const file = useAnswer(async () => ({ bytes: base64ToBytes((await load()).base64) }), [loadKey]);
+  const file = useAnswer(async () => ({ bytes: fromBase64((await load()).base64) }), [loadKey]);
   const kind = previewKindOf(name);
   const Body = kind && BODIES[kind];
   return (

@@ -35,11 +35,3 @@ export function mimeTypeOf(name: string): string {
   const extension = fileExtension(name);
   return extension === 'pdf' ? 'application/pdf' : (IMAGE_MIME_TYPES.get(extension) ?? 'text/plain');
 }
-
-/** A plain loop: `Uint8Array.from` blocks the page for over a second on the largest files. */
-export function base64ToBytes(base64: string): Uint8Array<ArrayBuffer> {
-  const text = atob(base64);
-  const bytes = new Uint8Array(text.length);
-  for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at);
-  return bytes;
-}

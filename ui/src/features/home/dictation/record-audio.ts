@@ -1,16 +1,8 @@
 // Records the microphone to a WAV file for whisper: one channel, 16 bits, 16 kHz.
+import { toBase64 } from '../../../api/base64.js';
 import { VOICE_BUFFER_FRAMES, VOICE_MAX_MS, VOICE_SAMPLE_RATE, WAV_HEADER_BYTES, resampleTo16k } from './voice.js';
 
 const BYTES_PER_SAMPLE = 2;
-/** A function call can take only so many arguments. */
-const BYTES_PER_CALL = 0x8000;
-
-function toBase64(bytes: Uint8Array): string {
-  let text = '';
-  for (let at = 0; at < bytes.length; at += BYTES_PER_CALL)
-    text += String.fromCharCode(...bytes.subarray(at, at + BYTES_PER_CALL));
-  return btoa(text);
-}
 
 /** Returns the file as base64. */
 function encodeWav(samples: Float32Array): string {

@@ -1,6 +1,6 @@
 import type { FilePreview } from '#contract/data.js';
+import { fromBase64 } from '../../../api/base64.js';
 import { wikiAttachmentPath } from '../../../api/wiki.js';
-import { base64ToBytes } from '../../../shared/tabs/preview-kinds.js';
 import { element, type WikiRenderContext } from './render-context.js';
 
 const ATTACHMENT_IMAGE_SRC = /^(?:https?:\/\/[^/]+)?(?:\/wiki)?\/docs\/attachments\/file\/(\d+)$/;
@@ -17,7 +17,7 @@ async function showLoaded(
   try {
     const { base64, mime } = await load();
     if (cancelled()) return;
-    const url = URL.createObjectURL(new Blob([base64ToBytes(base64)], { type: mime || 'image/png' }));
+    const url = URL.createObjectURL(new Blob([fromBase64(base64)], { type: mime || 'image/png' }));
     objectUrls.push(url);
     image.src = url;
   } catch {
