@@ -8,10 +8,9 @@ import { vi } from 'vitest';
 import type { ApiRequest, ApiResult } from '../../src/contract/data.js';
 import { fakeQv } from '../fake-qv.js';
 import type { Tab } from './open-tab.js';
+import { chooseBy, randomOf, type Choose } from './random.js';
 import { startServers, type Servers } from './servers.js';
 
-/** Returns one of the items, or undefined if there are none. */
-export type Choose = <T>(items: readonly T[]) => T | undefined;
 /** Says what has happened, or returns nothing if it is impossible at the moment. */
 type Step = (choose: Choose) => string | undefined;
 
@@ -39,17 +38,6 @@ const STEPS = 16;
 const LONGEST_PAUSE_MS = 4000;
 const QUIET_MS = 30_000;
 const { QV_TEST_STORIES: stories = '60', QV_TEST_SEED: onlySeed } = process.env;
-
-/** Numbers from 0 to 1 that look random, and are the same for the same seeds. */
-function randomOf(...seeds: number[]): () => number {
-  let state = seeds.reduce((mixed, seed) => Math.imul(mixed ^ seed, 0x9e3779b1) ^ (mixed >>> 15), 1);
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    const once = Math.imul(state ^ (state >>> 15), state | 1);
-    const twice = once ^ (once + Math.imul(once ^ (once >>> 7), once | 61));
-    return ((twice ^ (twice >>> 14)) >>> 0) / 2 ** 32;
-  };
-}
 
 function planOf(seed: number): Plan {
   const random = randomOf(seed);
@@ -110,7 +98,7 @@ async function tellStory<View>(begin: Begin<View>, seed: number, plan: Plan): Pr
   }
   function takeStep(seed: number): void {
     const random = randomOf(seed);
-    const choose: Choose = items => items[Math.floor(random() * items.length)];
+    const choose = chooseBy(random);
     const step = choose([...byUser, leave, ...byOthers])!;
     if (!tab.isShown() && !byOthers.includes(step)) return;
     const sent = lines.length;

@@ -55,7 +55,7 @@ test.each<[what: string, stored: string, edit: (read: string) => string, saved: 
   ['a corrected word', LINES, read => read.replace('Line', 'Step'), LINES.replace('Line', 'Step')],
   ['a corrected word of one long line', WORDS, read => read.replace('word5', 'step5'), WORDS.replace('word5', 'step5')],
   ['no dots', LINES, read => read.replace(/\n\.\.\.$/, ''), LINES],
-  ['a section behind the dots', LINES, read => `${read}\r\n\r\n## More`, `${LINES}\n<h2>More</h2>`],
+  ['a section behind the dots', LINES, read => `${read}\r\n\r\n## More`, `${LINES}<h2>More</h2>`],
   ['a new text', WORDS, () => '<p>New</p>', `New\n${WORDS.slice(20_000)}`],
 ])('the end of a long description that an agent has not read stays if it writes %s', async (_, stored, edit, saved) => {
   const task = withDescription(stored);
@@ -108,7 +108,7 @@ test('a wiki page that an agent replaces keeps what others have added, and its e
   await read();
   page.content += '<table><tr><td>b</td></tr></table>';
   expect(await replace('A')).toMatchObject({ updated: ['content'], note: expect.any(String) });
-  expect(page.content).toBe('<p>A</p><table><tr><td>b</td></tr></table>');
+  expect(page.content).toBe('<p>A</p><table><tbody><tr><td>b</td></tr></tbody></table>');
 
   page.content = LINES;
   const beginning = await read();

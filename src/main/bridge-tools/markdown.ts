@@ -1,5 +1,6 @@
 // Converts the Markdown of agents to the wiki's HTML. Only a part is supported: lists have one level, and HTML stays text.
 import { escapeHtml } from '../../contract/escape-html.js';
+import { isCode, isItem, markdownLines } from './markdown-lines.js';
 
 /** Converts inline Markdown in an escaped text. Code and the addresses of links do not change. */
 export function inline(escaped: string): string {
@@ -35,64 +36,43 @@ function replaceLinks(text: string, link: (label: string, address: string) => st
   return html + text.slice(done);
 }
 
-export const inlineLine = (line: string) => inline(escapeHtml(line));
+const inlineLine = (line: string) => inline(escapeHtml(line));
 
-export function markdownToHtml(markdown = '', toInline = inlineLine): string {
+export function markdownToHtml(markdown = ''): string {
   const html: string[] = [];
   let list = '';
   let paragraph: string[] = [];
-  let code: string[] | undefined;
-  /** The indent of the code block: below a step, all of the block is indented. */
-  let indent = '';
 
   const endParagraph = () => {
-    if (paragraph.length > 0) html.push(`<p>${paragraph.map(line => toInline(line)).join('<br>')}</p>`);
+    if (paragraph.length > 0) html.push(`<p>${paragraph.map(inlineLine).join('<br>')}</p>`);
     paragraph = [];
   };
   /** `first` is the number of the first item: code or a list between two steps ends their list, and the next one has to count on. */
   const startList = (kind: string, first = 1) => {
+    endParagraph();
     if (list === kind) return;
     if (list) html.push(`</${list}>`);
     if (kind) html.push(first === 1 ? `<${kind}>` : `<${kind} start="${first}">`);
     list = kind;
   };
-  const endBlocks = () => {
-    endParagraph();
-    startList('');
-  };
-  const endCode = () => {
-    if (code) html.push(`<pre><code>${escapeHtml(code.join('\n'))}</code></pre>`);
-    code = undefined;
-  };
 
-  for (const line of markdown.split(/\r\n?|\n/)) {
-    const fence = /^(\s*)```/.exec(line);
-    if (code) {
-      if (fence && fence[1]!.length <= indent.length) endCode();
-      else code.push(line.startsWith(indent) ? line.slice(indent.length) : line);
-      continue;
-    }
-    const heading = /^(#{1,6})\s+(.*)$/s.exec(line);
-    const item = /^\s*(?:[-*]|(\d+)[.)])\s+(.*)$/s.exec(line);
-    if (fence) {
-      endBlocks();
-      code = [];
-      indent = fence[1]!;
-    } else if (heading) {
-      endBlocks();
-      const level = heading[1]!.length;
-      html.push(`<h${level}>${toInline(heading[2]!)}</h${level}>`);
-    } else if (item) {
-      endParagraph();
-      if (item[1]) startList('ol', Number(item[1]));
-      else startList('ul');
-      html.push(`<li>${toInline(item[2]!)}</li>`);
-    } else if (line.trim()) {
+  for (const line of markdownLines(markdown)) {
+    const { mark, text, source } = line;
+    const [, number] = /^(\d+)\. /.exec(mark) ?? [];
+    if (isCode(line)) {
       startList('');
-      paragraph.push(line);
-    } else endParagraph();
+      html.push(`<pre><code>${escapeHtml(text)}</code></pre>`);
+    } else if (isItem(line)) {
+      startList(number ? 'ol' : 'ul', Number(number ?? 1));
+      html.push(`<li>${inlineLine(mark.replace(/^\S+ /, '') + text)}</li>`);
+    } else if (mark.startsWith('#')) {
+      startList('');
+      html.push(`<h${mark.trim().length}>${inlineLine(text)}</h${mark.trim().length}>`);
+    } else {
+      if (list || source.startsWith('\n')) startList('');
+      paragraph.push(source.replace(/^\n+/, ''));
+    }
   }
-  endCode();
-  endBlocks();
+  startList('');
   return html.join('\n');
 }

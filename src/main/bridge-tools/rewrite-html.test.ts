@@ -1,99 +1,115 @@
 import { expect, test } from 'vitest';
-import { DESKTOP_BOOKS } from '../../../dev/server/data/sample-pages-desktop.js';
-import { V4_BOOKS } from '../../../dev/server/data/sample-pages-v4.js';
-import { SAMPLE_TASKS } from '../../../dev/server/data/sample-tasks.js';
+import { gfmToHtml } from './gfm-to-html.js';
 import { htmlToMarkdown } from './html-to-markdown.js';
 import { markdownToHtml } from './markdown.js';
 import { rewriteHtml } from './rewrite-html.js';
 
-const pages = [...DESKTOP_BOOKS, ...V4_BOOKS].flatMap(book => book.pages);
-const tasks = [SAMPLE_TASKS.desktop, SAMPLE_TASKS.v4].flatMap(of => [...of[11], ...of[12]]);
-const texts = [...pages, ...tasks].flatMap(({ title, text }) => (text ? [[title, text] as const] : []));
-const NESTED = '<ul><li>One<ol><li><b>Two</b>: <a data-docref="3">three</a></li><li>Four</li></ol></li></ul>';
-
-test.each([...texts, ['Lists in lists', NESTED] as const])(
-  '"%s" stays as it is when an agent writes it again, and all but the word that it corrects or the item that it adds',
-  (_, html) => {
-    const text = htmlToMarkdown(html);
-    expect(rewriteHtml(html, text)).toBe(html);
-    const plain = (written: string) => written.replaceAll('&quot;', '"').replaceAll('&gt;', '>');
-    for (const { 0: word, index } of text.matchAll(/\w{3,}/g)) {
-      const end = index + word.length;
-      const now = `${text.slice(0, end)}XYZ${text.slice(end)}`;
-      const corrected = rewriteHtml(html, now);
-      expect(htmlToMarkdown(corrected)).toBe(now);
-      expect(plain(corrected.replace('XYZ', ''))).toBe(plain(html));
-    }
-    for (const { 0: mark, index } of text.matchAll(/^- /gm)) {
-      const longer = rewriteHtml(html, `${text.slice(0, index)}${mark}XYZ\n${text.slice(index)}`);
-      expect(longer.replace(/<li>(?:<input type="checkbox"> )?XYZ<\/li>/, '')).toBe(html);
-      expect(longer).not.toBe(html);
-    }
-  },
-);
-
-test.each([
-  '# A\n\n## *B*\n\na\nb\n\n- **c:** d\n- `e*f*` [g](https://h.test/?i&j)',
-  '1. a\n\n```\n# <b>\n\n  *c*\n```\n\n2. **d [e](https://f.test) `g`**',
-])('%j is read as it was written', text => expect(htmlToMarkdown(markdownToHtml(text))).toBe(text));
-
+const BO = '<span class="wkd-mention user" data-user="8">@Bo Ray</span>';
 const LINK = '<a data-docref="3">b</a>';
 const LIST = `<ul><li>a</li><li>${LINK}</li></ul>`;
+const TICKS = '<ul><li><input type="checkbox" checked=""> a</li><li><input type="checkbox"> b</li></ul>';
+const TABLE = '<table><tbody><tr><th>a</th><th>b</th></tr><tr><td>c</td><td><u>d</u></td></tr></tbody></table>';
+const TABLE_TEXT = '| a | b |\n| --- | --- |\n| c | d |';
 
-test.each<[stored: string, text: string, now: string, html: string]>([
-  ['<p><b>a<br>b</b> *.ts <i>1*2</i></p>', 'a\nb *.ts 1*2', 'a\nB *.ts 1*2', '<p><b>a<br>B</b> *.ts <i>1*2</i></p>'],
-  ['<p>*.ts, *.js</p>', '*.ts, *.js', '*.ts or *.js', '<p>*.ts or *.js</p>'],
-  [`<p>a</p><p>${LINK}</p>`, 'a\nb', '## a\nb', `<h2>a</h2>\n<p>${LINK}</p>`],
-  [`<p>a</p><p>${LINK}</p>`, 'a\nb', '```\na\nb\n```', '<pre><code>a\nb</code></pre>'],
-  [`<p>a</p><hr><p>${LINK}</p>`, 'a\nb', 'a\n\nc **d**\n\nb', `<p>a</p>\n<p>c <strong>d</strong></p>\n<hr><p>${LINK}</p>`],
-  [`<div>${LIST}</div><p>c</p>`, '- a\n- b\n\nc', '- a\n- b', `<div>${LIST}</div>`],
-  [LIST, '- a\n- b', '- a\n- b\n- c', `<ul><li>a</li><li>${LINK}</li><li>c</li></ul>`],
+type Case = [stored: string, text: string, now: string, html: string];
+
+test.each<Case>([
+  // words
   [
-    `<ul><li>a<ul><li>${LINK}</li><li>c</li></ul></li><li>d</li></ul>`,
-    '- a\n- b\n- c\n\n- d',
-    '- a\n- b\n\n- d',
-    `<ul><li>a<ul><li>${LINK}</li></ul></li><li>d</li></ul>`,
+    '<p><b>a<br>b</b> *.ts <i>1*2</i></p>',
+    '**a**\n**b** *.ts *1*2*',
+    '**a**\n**B** *.ts *1*2*',
+    '<p><b>a<br>B</b> *.ts <i>1*2</i></p>',
+  ],
+  ['<p>caf&eacute; &amp;lt; a</p>', 'café &lt; a', 'café &lt; b', '<p>café &amp;lt; b</p>'],
+  [
+    `<p>Ask ${BO}, then ${LINK}.</p>`,
+    'Ask @Bo Ray, then b.',
+    'Ask @Ann Lee, then *b*, now.',
+    `<p>Ask @Ann Lee, then <a data-docref="3"><em>b</em></a>, now.</p>`,
   ],
   [
-    `<ol><li>a:<pre><code>b</code></pre></li><li>${LINK}</li></ol><p>c</p>`,
-    '1. a:\n```\nb\n```\n\n2. b\nc',
-    '1. a:\n```\nb\n```\n\n2. b\n3. d\nc',
-    `<ol><li>a:<pre><code>b</code></pre></li><li>${LINK}</li><li>d</li></ol><p>c</p>`,
+    '<p style="color: red">a <s>b</s> c</p>',
+    'a b c',
+    '**a** b __d__ c',
+    '<p style="color: red"><strong>a</strong> <s>b</s> <strong>d</strong> c</p>',
+  ],
+  // items
+  [LIST, '- a\n- b', '- b\n- a', `<ul><li>${LINK}</li><li>a</li></ul>`],
+  [
+    TICKS,
+    '- a\n- b',
+    '- c\n- b\n- a',
+    `<ul><li><input type="checkbox"> c</li><li><input type="checkbox"> b</li><li><input type="checkbox" checked=""> a</li></ul>`,
+  ],
+  [TICKS, '- a\n- b', '- b', '<ul><li><input type="checkbox"> b</li></ul>'],
+  [`${LIST}<p>c</p>`, '- a\n- b\nc', '- a\n- b\n  - d\nc', `<ul><li>a</li><li>${LINK}<ul><li>d</li></ul></li></ul><p>c</p>`],
+  [
+    '<ol><li>a</li><li>b</li></ol>',
+    '1. a\n2. b',
+    '1. a\n\nc\n\n2. b',
+    '<ol><li>a</li></ol><p>c</p><ol start="2"><li>b</li></ol>',
+  ],
+  // rows
+  [
+    TABLE,
+    TABLE_TEXT,
+    '| A | B |\n| --- | --- |\n| c | d e |',
+    TABLE.replace('>a<', '>A<').replace('>b<', '>B<').replace('</u>', ' e</u>'),
   ],
   [
-    `<ol><li>a<ul><li>${LINK}</li></ul></li><li>c</li></ol>`,
-    '1. a\n- b\n\n2. c',
-    '1. a\n- b\n\n2. **d**\n3. c',
-    `<ol><li>a<ul><li>${LINK}</li></ul></li><li><strong>d</strong></li><li>c</li></ol>`,
-  ],
-  [LIST, '- a\n- b', '- b', `<ul><li>${LINK}</li></ul>`],
-  ['<p>a</p><p>- b</p>', 'a\n- b', 'a\n- b\n- c', '<p>a</p>\n<ul>\n<li>b</li>\n<li>c</li>\n</ul>'],
-  [
-    '<p>a</p><table><tr><td></td><td>b</td></tr></table>',
-    'a\n| b',
-    'a\n\nc\n\n| b',
-    '<p>a</p>\n<p>c</p>\n<table><tr><td></td><td>b</td></tr></table>',
-  ],
-  ['<p>1 < 2 <b>and</b> 3</p>', '1 **and** 3', '1 **and** 4', '<p>1 <strong>and</strong> 4</p>'],
-  [
-    `<table><tr><td>${LINK}</td><td></td></tr></table><p>c</p>`,
-    'b |\nc',
-    'b |\nd | **e**\nc',
-    `<table><tr><td>${LINK}</td><td></td></tr><tr><td>d</td><td><strong>e</strong></td></tr></table><p>c</p>`,
+    TABLE,
+    TABLE_TEXT,
+    `${TABLE_TEXT}\n| e \\| f | **g** |`,
+    TABLE.replace('</tbody>', '<tr><td>e | f</td><td><strong>g</strong></td></tr></tbody>'),
   ],
   [
-    `<h2>a</h2><p>${LINK} <img alt="c"></p><div class="d"><p>e</p></div>`,
-    '## a\nb\ne',
-    'b\ne\n## a',
-    `<p>${LINK} <img alt="c"></p><div class="d"><p>e</p></div>\n<h2>a</h2>`,
+    TABLE,
+    TABLE_TEXT,
+    '| a | x | b |\n| --- | --- | --- |\n| c | y | d |',
+    TABLE.replace('<th>b', '<th>x</th><th>b').replace('<td><u>', '<td>y</td><td><u>'),
   ],
+  [TABLE, TABLE_TEXT, '| a |\n| --- |\n| c |', '<table><tbody><tr><th>a</th></tr><tr><td>c</td></tr></tbody></table>'],
+  // code
+  ['<pre>a\n  b</pre>', '```\na\n  b\n```', '```js\na*b*c\n  b\n```', '<pre>a*b*c\n  b</pre>'],
+  ['<p>a</p><pre>  b</pre>', 'a\n```\n  b\n```', 'a\n```\n    b\n```\n\n## c', '<p>a</p><pre>    b</pre><h2>c</h2>'],
+  ['<p>a</p><p>b</p>', 'a\nb', '```npm test```\nb', '<p><code>npm test</code></p><p>b</p>'],
+  // new lines and sections
+  ['<p>a</p>', 'a', 'a\nRun `cat b.log | grep c`', '<p>a</p><p>Run <code>cat b.log | grep c</code></p>'],
+  [`<p>a</p><p>${LINK}</p>`, 'a\nb', '## a\nb', `<h2>a</h2><p>${LINK}</p>`],
   [
-    `<blockquote>a ${LINK}</blockquote><pre>c</pre><p>d <img alt=">"></p>`,
-    'a b\n```\nc\n```\nd',
-    'a b `<i>`  \r\n\r\n```js\r\nc\r\n```\r\nd e',
-    `<blockquote>a ${LINK} <code>&lt;i&gt;</code></blockquote><pre>c</pre><p>d e <img alt=">"></p>`,
+    `<h2>a</h2><div class="d"><p>${LINK}</p><p>c</p></div><h2>e</h2>`,
+    '## a\nb\nc\n## e',
+    '## e\n## a\nb\nc',
+    `<h2>e</h2><h2>a</h2><div class="d"><p>${LINK}</p><p>c</p></div>`,
+  ],
+  ['<p>a <img alt="&gt;"></p><hr><p>b</p>', 'a\nb', 'b', '<p><img alt="&gt;"></p><hr><p>b</p>'],
+  [
+    '<p>a</p>',
+    'a',
+    'a\n\n- [x] b\n  - ~~c~~\n\n| d |\n| --- |\n| https://e.test |\n\n> f\n> g',
+    '<p>a</p><ul><li>[x] b\n<ul><li><del>c</del></li></ul></li></ul><table><thead><tr><th>d</th></tr></thead><tbody><tr><td><a href="https://e.test">https://e.test</a></td></tr></tbody></table><blockquote><p>f<br>g</p></blockquote>',
   ],
 ])('%j reads as %j, and with %j becomes %j', (stored, text, now, html) => {
   expect(htmlToMarkdown(stored)).toBe(text);
-  expect(rewriteHtml(stored, now)).toBe(html);
+  expect(rewriteHtml(stored, now, gfmToHtml)).toBe(html);
+});
+
+test('a page of the wiki shows new tables and lists in lists as all its pages do', () => {
+  const now = 'a\n\n- b\n  - c\n\n| d |\n| --- |';
+  expect(rewriteHtml('<p>a</p>', now, markdownToHtml)).toBe('<p>a</p><ul><li>b</li><li>c</li></ul><p>| d |<br>| --- |</p>');
+});
+
+test('200,000 characters are corrected within seconds, however many lines are new, sorted or different', () => {
+  const rows = Array.from({ length: 1000 }, (_, nth) => `| ${nth} | ${'word '.repeat(30)} |`);
+  const stored = gfmToHtml(['| a | b |', '| --- | --- |', ...rows].join('\n'));
+  const before = process.cpuUsage(); // unlike the clock, it does not count the work of other processes
+  for (const now of [
+    rows.toReversed(),
+    [...rows, ...rows.map(row => `${row}|`)],
+    rows.map(row => row.replaceAll('word', 'other')),
+    ['x '.repeat(100_000)],
+  ])
+    rewriteHtml(stored, now.join('\n'), gfmToHtml);
+  expect(process.cpuUsage(before).user).toBeLessThan(10_000_000); // microseconds
 });

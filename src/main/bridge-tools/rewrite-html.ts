@@ -1,190 +1,187 @@
-// Agents read a page or a description as Markdown, and write all of it again to correct a word. But people also see mentions, links to
-// pages, lists in lists and more, for which our Markdown has no marks. So whatever still has the same text keeps its HTML:
-// - If only words have changed, they are replaced between the tags (`reword`).
-// - If only items or rows of a table were added or removed, all others stay (`changeItems`).
-// - Otherwise this is tried again with what lies between blocks that are the same. Only what is left is converted.
-import { escapeHtml } from '../../contract/escape-html.js';
+// Agents read a page or a description as Markdown, and write all of it again to correct a word. Whatever they have not changed keeps
+// its HTML, with all that they did not see: mentions, links to pages, pictures, colours, ticks.
 import { isHtml } from '../../contract/html-text.js';
-import { htmlToMarkdown, LINE_TAG, withEnds, withoutEnds } from './html-to-markdown.js';
-import { inlineLine, markdownToHtml } from './markdown.js';
+import { gfmToHtml } from './gfm-to-html.js';
+import { htmlOf, leavesOf, sharedBy, type Leaf } from './html-leaves.js';
+import { isBreak, linesOf, listsIn, type Cell, type Line } from './html-lines.js';
+import { htmlToMarkdown } from './html-to-markdown.js';
+import { isSameText, originsOf } from './line-origins.js';
+import { inFormOfList, isSameBlock, moveTo, placeOf, rowBeside, wrapperOf, type Beside, type Place } from './line-places.js';
+import { cellsOf, isCode, isItem, isRow, isRule, markdownLines, type WrittenLine } from './markdown-lines.js';
+import { inlineLeaves, reword } from './reword.js';
 
-const EMPTY_TAG = /^<(?:br|hr|input|col)\b/i;
-const TAG_OR_WORDS = /<[^<>]*>|[^\s<](?:[^\n<]*[^\s<])?/g;
-/** The mark of an item, as agents read it. */
-const ITEM = /^(?:-|\d+\.) /;
-/** An attribute, such as the description, may contain a ">". */
-const PICTURE = /<img\b(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
-/** Behind a link or a bold word that ends a line, and in empty cells, there are no words yet. */
-const NO_WORDS = new RegExp(
-  `(?<=</(?:a|b|code|em|i|span|strong|u)>)(?!</pre)(?=${LINE_TAG.source}|$)|(?<=<t[dh]\\b[^<>]*>)(?=</t[dh]>)`,
-  'gi',
-);
-const NOTHING = '\x01';
-/** Stands on both sides of words. HTML cannot contain it. */
-const EDGE = '\0';
+type ToHtml = (markdown: string) => string;
 
-/** The HTML of words, or undefined if they are a heading, an item or code. */
-const wordsToHtml = (words: string) => words && /^<p>(.*)<\/p>$/.exec(markdownToHtml(words))?.[1];
-
-/** The parts of HTML that can be replaced alone. */
-function blocksOf(html: string): string[] {
-  const blocks = [''];
-  let depth = 0;
-  for (const [at, part] of html.split(LINE_TAG).entries()) {
-    blocks[blocks.length - 1] += part;
-    if (at % 2 === 0 || EMPTY_TAG.test(part)) continue;
-    const isEnd = part.startsWith('</');
-    depth += isEnd ? -1 : 1;
-    if (isEnd && depth === 0) blocks.push('');
-  }
-  return blocks;
+/** The new HTML of a text. `toHtml` converts what is new in it. */
+export function rewriteHtml(stored: string, markdown: string, toHtml: ToHtml): string {
+  const leaves = leavesOf(stored);
+  const html = htmlOf(rewriteLines(linesOf(leaves), markdownLines(markdown), toHtml));
+  return html === htmlOf(leaves) ? stored : html;
 }
 
-/** Finds the only words that have changed in a line, and their new HTML. `parts` are its old marks and words, by turns. */
-function changedWords(parts: string[], line: string): [at: number, html: string] | undefined {
-  const old = parts.join('');
-  let from = 0;
-  let found: [at: number, html: string] | undefined;
-  for (const [at, part] of parts.entries()) {
-    const [start, end] = [old.slice(0, from), old.slice((from += part.length))];
-    const isRest = start.length + end.length <= line.length && line.startsWith(start) && line.endsWith(end);
-    const words = line.slice(start.length, line.length - end.length);
-    // New words after a link or a mention do not belong to it.
-    if (at % 2 === 0 || !isRest || (found && !/^\s/.test(words))) continue;
-    // In "*.ts, *.js", which people have typed, the stars are no marks.
-    const html = wordsToHtml(part) === escapeHtml(part) ? wordsToHtml(words) : escapeHtml(words);
-    found = html === undefined ? undefined : [at, html];
+/** What has no text of its own and still must never be lost with one. */
+const isPrecious = ({ text, html }: Leaf) => !text && /^<(?!br|input|wbr|!)/.test(html);
+
+/** Returns the lines that are left. What cannot be read follows the line before it, and outlives the one that contained it. */
+function withoutLost([start, ...old]: Line[], kept: ReadonlySet<number | undefined>): Line[] {
+  const lines = [{ ...start! }];
+  for (const [nth, line] of old.entries()) {
+    const last = lines.at(-1)!;
+    const isOutside = (leaf: Leaf) => sharedBy(leaf.path, line.path) < line.path.length;
+    if (kept.has(nth)) lines.push({ ...line });
+    else
+      last.after = [
+        ...last.after,
+        ...line.leaves.filter(isPrecious),
+        ...line.after.filter(leaf => isPrecious(leaf) || isOutside(leaf)),
+      ];
   }
-  return found;
+  return lines;
 }
 
-/** Changes words between the tags of HTML, and nothing else. Undefined if that is not enough for the new text. */
-function reword(html: string, markdown: string): string | undefined {
-  const isTag = (part: string) => part.startsWith('<');
-  const open = html.replace(NO_WORDS, NOTHING);
-  const words = open.match(TAG_OR_WORDS)?.filter(part => !isTag(part)) ?? [];
-  const edged = open.replace(TAG_OR_WORDS, part => (isTag(part) ? part : `${EDGE}${part}${EDGE}`)).replaceAll(NOTHING, '');
-  const old = htmlToMarkdown(edged).split('\n');
-  const lines = markdown.split('\n');
-  if (old.length !== lines.length) return undefined;
-  let nth = 0;
-  for (const [at, line] of lines.entries()) {
-    const parts = old[at]!.split(EDGE);
-    if (line !== parts.join('')) {
-      const changed = changedWords(parts, line);
-      if (!changed) return undefined;
-      words[nth + (changed[0] - 1) / 2] = changed[1];
+function rewriteLines(old: Line[], now: WrittenLine[], toHtml: ToHtml): Leaf[] {
+  const origins = originsOf(old.slice(1), now);
+  const order = origins.flatMap(origin => origin?.nth ?? []).toSorted((a, b) => a - b);
+  const [start, ...left] = withoutLost(old, new Set(order));
+  const placeIn = (at: number) => (origins[at] ? order.indexOf(origins[at].nth) : -1);
+  const edge = { ...start!, path: wrapperOf(old.slice(1)), after: [] };
+  const lines = [start!];
+
+  const add = (line: Line) => {
+    const before = lines.at(-1)!;
+    // What follows a list or a table also follows what is added to it.
+    const shared = before === start ? 0 : sharedBy(before.path, line.path);
+    const isInside = (leaf: Leaf) => sharedBy(leaf.path, before.path) >= shared;
+    lines.push({ ...line, after: [...line.after, ...before.after.filter(leaf => !isInside(leaf))] });
+    before.after = before.after.filter(isInside);
+  };
+  const besideAt = (at: number): Beside => {
+    const next = now.findIndex((_, later) => later >= at && origins[later]?.isHome);
+    return [lines.length > 1 ? lines.at(-1)! : edge, left[placeIn(next)] ?? edge];
+  };
+  /** Adds lines that belong together, so that they keep the blocks around them. */
+  const insert = (group: Line[], at: number, deeper: number, shared?: number) => {
+    let [first, place]: [Line?, Place?] = [];
+    for (const line of group) {
+      const beside = besideAt(at);
+      if (!first || !place || sharedBy(first.path, line.path) < place.replaced) {
+        first = line;
+        place = placeOf(line, line.depth + deeper, beside, shared);
+      }
+      const moved = moveTo(line, place);
+      add(shared === undefined && isItem(line) ? inFormOfList(moved, beside) : moved);
     }
-    nth += (parts.length - 1) / 2;
+  };
+  const edited = (at: number) => editLine(left[placeIn(at)]!, now[at]!, toHtml);
+  /** Whether a line still stands in the item in which it stood. */
+  const isAtHome = (at: number) => {
+    if (!origins[at]?.isHome) return false;
+    const line = left[placeIn(at)]!;
+    const item = line.path[(listsIn(line.path).at(isItem(line) ? -2 : -1) ?? -2) + 1];
+    return item?.name !== 'li' || besideAt(at)[0].path.includes(item);
+  };
+
+  for (let at = 0; at < now.length; at++) {
+    const { depth } = now[at]!;
+    const nth = placeIn(at);
+    let end = at + 1;
+    if (isAtHome(at)) add(edited(at));
+    else if (nth >= 0) {
+      const deeper = depth - left[nth]!.depth;
+      const follows = (later: number) =>
+        placeIn(later) === nth + later - at &&
+        !origins[later]?.isHome &&
+        now[later]!.depth - left[placeIn(later)]!.depth === deeper;
+      while (end < now.length && follows(end)) end++;
+      const others = [left[nth - 1], left[nth + end - at]].map(other => sharedBy(other?.path ?? [], left[nth]!.path));
+      insert(
+        now.slice(at, end).map((_, later) => edited(at + later)),
+        at,
+        deeper,
+        Math.max(...others),
+      );
+    } else if (!isRule(now[at]!)) {
+      const joinsTable = (line: WrittenLine) => isRow(line) && !line.source.startsWith('\n') && rowBeside(besideAt(at));
+      if (joinsTable(now[at]!)) {
+        insert([newRow(now[at]!)], at, 0);
+        continue;
+      }
+      while (end < now.length && !origins[end] && now[end]!.depth >= depth && !(isRow(besideAt(end)[1]) && joinsTable(now[end]!)))
+        end++;
+      const source = now
+        .slice(at, end)
+        .map(line => line.source)
+        .join('\n')
+        .replace(/^\n+/, '');
+      const indent = /^[^\S\n]*/.exec(source)![0];
+      const html = toHtml(source.replace(new RegExp(`^${indent}`, 'gm'), ''));
+      insert(linesOf(leavesOf(html)).slice(1), at, depth);
+    }
+    at = end - 1;
   }
-  if (nth !== words.length) return undefined;
-  const next = words.values();
-  return open.replace(TAG_OR_WORDS, part => (isTag(part) ? part : next.next().value!)).replaceAll(NOTHING, '');
-}
 
-/** Adds items to the lists of HTML or rows to its tables, or removes some. All others stay. Undefined if more has changed. */
-function changeItems(html: string, markdown: string): string | undefined {
-  const old = htmlToMarkdown(html).split('\n');
-  const lines = markdown.split('\n');
-  const more = lines.length - old.length;
-  const from = [...old, EDGE].findIndex((line, at) => line !== lines[at]);
-  const changed = more > 0 ? lines.slice(from, from + more) : old.slice(from, from - more);
-  const [tag, mark] = changed.every(line => ITEM.test(line)) ? ['li', ITEM] : ['tr', /\|/];
-  if (!changed.every(line => mark.test(line))) return undefined;
-
-  const items = html.split(new RegExp(`(?=<${tag}\\b)`, 'i'));
-  const last = old.slice(0, from).filter(line => mark.test(line)).length;
-  const [, box = ''] = /^<li\b[^<>]*>(<input\b[^<>]*>\s*)/i.exec(items[last] ?? '') ?? [];
-  const newItem = (line: string) => `<li>${box.replace(/\schecked\b/i, '')}${inlineLine(line.replace(ITEM, ''))}</li>`;
-  const newRow = (line: string) =>
-    `<tr><td>${line
-      .split(/ ?\| ?/)
-      .map(inlineLine)
-      .join('</td><td>')}</td></tr>`;
-  const added = more > 0 ? changed.map(tag === 'li' ? newItem : newRow).join('') : '';
-  const [whole, end] = [new RegExp(`^.*?</${tag}>`, 'is'), new RegExp(`(?<=</${tag}>)`, 'i')];
-  const changeAt = (place: RegExp) =>
-    items.map((item, at) => {
-      if (at === last) return item.replace(place, () => added);
-      return at > last && at <= last - more ? item.replace(whole, '') : item;
-    });
-  // A new item belongs to the list of the item before it, or else to the list of the next one.
-  return [end, /$/]
-    .map(place => changeAt(place).join(''))
-    .find(result => htmlToMarkdown(result) === markdown)
-    ?.replace(/<([uo]l)\b[^<>]*>\s*<\/\1>/gi, '');
-}
-
-const edit = (html: string, markdown: string) => reword(html, markdown) ?? changeItems(html, markdown);
-
-const ADJACENT_LINES = /^```[^]*?^```$|^(.+)(\n+)(?=(.+))/gm;
-
-/** The new text without what agents like to change: line ends, blanks, the language of code, and the space between old lines. */
-function tidy(markdown: string, old: string): string {
-  const text = markdown
-    .replace(/\r\n?/g, '\n')
-    .replace(/^```.+$/gm, '```')
-    .replace(/[ \t]+$/gm, '')
-    .trim();
-  const spaces = new Map(Array.from(old.matchAll(ADJACENT_LINES), ([, line, space, next]) => [`${line}\n${next}`, space]));
-  return text.replace(ADJACENT_LINES, (all, line?: string, _?: string, next?: string) => {
-    const space = line && spaces.get(`${line}\n${next}`);
-    return space ? line + space : all;
+  return lines.flatMap((line, at) => {
+    const next = lines[at + 1];
+    const needsBreak = at > 0 && next && isSameBlock(line, next) && !isRow(line) && !isBreak(line.leaves.at(-1));
+    return [...line.leaves, ...(needsBreak ? [{ path: line.path, text: '', html: '<br>' }] : []), ...line.after];
   });
 }
 
-/** The HTML of a new text. Whatever is as before in `stored` keeps its form. */
-export const rewriteHtml = (stored: string, markdown: string) => withEnds(rewrite(withoutEnds(stored), markdown));
-
-function rewrite(stored: string, markdown: string): string {
-  const text = tidy(markdown, htmlToMarkdown(stored));
-  const edited = edit(stored, text);
-  if (edited !== undefined) return edited;
-
-  // Lines that were there before keep their links, mentions and colours.
-  const isWhole = (line: string) => (line.match(/<(?!img\b)\w/gi) ?? []).length === (line.match(/<\//g) ?? []).length;
-  const lines = stored.split(LINE_TAG).filter((line, at) => at % 2 === 0 && isWhole(line));
-  const known = new Map(lines.map(line => [htmlToMarkdown(line), line.trim()]));
-  const convert = (added: string) => markdownToHtml(added, line => known.get(line) ?? inlineLine(line));
-
-  let rest = `\n${text}\n`;
-  let html = '';
-  let replaced = '';
-  const write = (added: string) => {
-    if (added) html += edit(replaced, added) ?? `${EDGE}${convert(added)}${EDGE}`;
-    replaced = '';
-  };
-  const blocks = blocksOf(stored).map(block => ({ block, old: htmlToMarkdown(block) }));
-  const find = (old: string) => rest.indexOf(`\n${old}\n`);
-  for (const [nth, { block, old }] of blocks.entries()) {
-    // People also type "- a". If such a list grows, all of it becomes one.
-    const isTypedMark = !/<(?:[uo]l|h\d|pre)\b/i.test(block) && !markdownToHtml(old).startsWith('<p>');
-    const at = old && !isTypedMark ? find(old) : -1;
-    const next = blocks[nth + 1]?.old;
-    const hasMoved = at > 0 && next && find(next) >= 0 && find(next) < at;
-    const isInCode = at > 0 && rest.slice(0, at).split('\n```').length % 2 === 0;
-    if (!old && !replaced) html += block;
-    else if (at < 0 || isInCode || hasMoved) replaced += block;
-    else {
-      write(rest.slice(0, at).trim());
-      html += block;
-      rest = rest.slice(at + old.length + 1);
-    }
-  }
-  write(rest.trim());
-  // What was added to a list belongs to that list.
-  return html
-    .replace(/<\/([uo]l)>\s*\0\s*<\1\b[^<>]*>/g, '')
-    .replaceAll(EDGE, '\n')
-    .trim();
+function editLine(line: Line, written: WrittenLine, toHtml: ToHtml): Line {
+  if (isSameText(line, written)) return line;
+  if (line.cells) return { ...line, leaves: editCells(line.cells, cellsOf(written.text), toHtml) };
+  const end = isBreak(line.leaves.at(-1)) ? -1 : undefined;
+  const leaves = reword(line.leaves.slice(0, end), written.text, isCode(line));
+  return { ...line, leaves: [...leaves, ...(end ? line.leaves.slice(end) : [])] };
 }
+
+function editCells(cells: Cell[], now: string[], toHtml: ToHtml): Leaf[] {
+  const asLine = (text: string) => ({ mark: '', depth: 0, text });
+  const old = cells.map(({ lines }) =>
+    asLine(
+      lines
+        .slice(1)
+        .map(({ text }) => text)
+        .join('<br>'),
+    ),
+  );
+  // If there are as many cells as before, each has only changed.
+  const origins = now.length === cells.length ? cells : originsOf(old, now.map(asLine)).map(origin => cells[origin?.nth ?? -1]);
+  return now.flatMap((text, at) => {
+    const cell = origins[at];
+    const { path } = cell ?? cells[at] ?? cells.at(-1)!;
+    if (!cell) return newCell(text, path.at(-1)!.name).map(leaf => ({ ...leaf, path: [...path.slice(0, -1), ...leaf.path] }));
+    const lines = markdownLines(text.replace(/<br ?\/?>/g, '\n').replaceAll('\\|', '|'));
+    const isEmpty = cell.lines.length === 1;
+    const leaves = isEmpty
+      ? [...cell.lines[0]!.after.filter(isPrecious), ...inlineLeaves(text)]
+      : rewriteLines(cell.lines, lines, toHtml);
+    return leaves.length > 0 ? leaves.map(leaf => ({ ...leaf, path: [...path, ...leaf.path] })) : [{ path, text: '', html: '' }];
+  });
+}
+
+function newCell(text: string, name: string): Leaf[] {
+  const cell = { name, start: `<${name}>` };
+  const leaves = inlineLeaves(text.replaceAll('\\|', '|'));
+  return leaves.length > 0
+    ? leaves.map(leaf => ({ ...leaf, path: [cell, ...leaf.path] }))
+    : [{ path: [cell], text: '', html: '' }];
+}
+
+function newRow(written: WrittenLine): Line {
+  const row = { name: 'tr', start: '<tr>' };
+  const cells = cellsOf(written.text).flatMap(text => newCell(text, 'td'));
+  return { ...written, path: [row], leaves: cells.map(leaf => ({ ...leaf, path: [row, ...leaf.path] })), after: [] };
+}
+
+const PICTURE = /<img\b(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
 
 /** An agent's new description or comment, as HTML if the old one is. Agents do not see pictures, so missing ones are added at its end. */
 export function rewriteText(stored: string | null | undefined, text: string): string {
   if (!stored || !isHtml(stored)) return text;
   // Markdown that speaks of tags can look like HTML, but does not begin with one.
   const isMarkdown = !isHtml(text) || (isHtml(htmlToMarkdown(stored)) && !text.startsWith('<'));
-  const html = isMarkdown ? rewriteHtml(stored, text) : text;
-  const missing = stored.match(PICTURE)?.filter(picture => !html.includes(picture)) ?? [];
-  return missing.length > 0 ? `${html}<p>${missing.join('<br>')}</p>` : html;
+  if (isMarkdown) return rewriteHtml(stored, text, gfmToHtml);
+  const missing = stored.match(PICTURE)?.filter(picture => !text.includes(picture)) ?? [];
+  return missing.length > 0 ? `${text}<p>${missing.join('<br>')}</p>` : text;
 }

@@ -182,7 +182,7 @@ const cases: ToolCall[] = [
       sent: [
         READ,
         `PATCH ${TASK}/4/description ${JSON.stringify({
-          description: '<h2>New</h2>\n<p><code>a &lt; b</code></p><p><img alt="A > B" src="/a.png"></p>',
+          description: '<h2>New</h2><p><img alt="A &gt; B" src="/a.png"><code>a &lt; b</code></p>',
           description_format: 'html',
         })}`,
         READ,

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { StandIn } from '../../../dev/server/stand-in.js';
 import { table, testCalls, type ToolCall } from '../../../dev/tool-table.js';
-import { htmlToMarkdown } from './html-to-markdown.js';
 
 const API = '/wiki/docs/api';
 const READ = `GET ${API}/doc/1`;
@@ -118,25 +117,13 @@ const cases: ToolCall[] = [
     },
     withText('x'.repeat(25_000)),
   ],
-  ...[
-    '<img src="/a.png">',
-    '<table><tr><td>b</td></tr></table>',
-    '<ul><li><input type="checkbox" checked> b</li></ul>',
-    '<div class="wkd-mermaid"></div>',
-  ].flatMap((more): ToolCall[] => [
-    [
-      'update_wiki_page',
-      { page_id: 1, content: 'c\n\nd\n\ne' },
-      { sent: [READ], error: expect.stringMatching(/^This text would delete pictures, tables, .* Or use append\.$/) as string },
-      withText(`<p>a</p>${more}`),
-    ],
-    [
-      'update_wiki_page',
-      { page_id: 1, content: htmlToMarkdown(`<p>corrected</p>${more}`) },
-      { sent: [READ, `POST ${API}/doc-save/1 ${JSON.stringify({ content: `<p>corrected</p>${more}` })}`] },
-      withText(`<p>a</p>${more}`),
-    ],
-  ]),
+  // What agents do not see stays.
+  [
+    'update_wiki_page',
+    { page_id: 1, content: '## New' },
+    { sent: [READ, `POST ${API}/doc-save/1 ${JSON.stringify({ content: '<div class="wkd-mermaid"></div><h2>New</h2>' })}`] },
+    withText('<p>a</p><div class="wkd-mermaid"></div><ul><li><input type="checkbox"> b</li></ul>'),
+  ],
   ['update_wiki_page', { page_id: 1, append: 'a' }, { sent: [expect.any(String)] as string[] }, withText('x'.repeat(25_000))],
   ['update_wiki_page', { page_id: 1 }, { sent: [], error: 'Give title, content or append.' }],
   ['update_wiki_page', { page_id: 1, content: 'a', append: 'b' }, { sent: [], error: 'Give content or append, not both.' }],

@@ -27,10 +27,6 @@ const WRITE_MAX = 200_000;
 /** The server's limit for one append. It counts characters, not UTF-16 units. */
 const APPEND_MAX_CHARS = 200_000;
 
-/** What Markdown cannot bring back once it is lost. Mentions are text; all other special blocks of the wiki are not. */
-const MORE_THAN_TEXT = /<(?:img|table|input)\b|<[^<>]*\bwkd-(?!mention\b)/gi;
-const countMoreThanText = (html: string) => html.match(MORE_THAN_TEXT)?.length ?? 0;
-
 /** Without this, agents write tables, and people see lines of "|". It belongs to the inputs, since `find_tools` cuts descriptions. */
 const MARKS = 'Shown are headings, flat lists, bold, italic, code and web links, but no tables, tick boxes or quotes';
 
@@ -74,7 +70,6 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
     written: string,
     save: (html: string) => Promise<Answer>,
   ) {
-    let old = '';
     const load = async () => {
       const page = await readPage(client, id);
       const { length } = textOfPage(page);
@@ -83,17 +78,10 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
         throw new Error(
           `This page is ${length} characters, over the agent wiki page limit of ${limit}, so you could not have read all of it and replacing it would drop the rest. Use append to add to it, or ask the user to raise "Agent wiki page limit" in Settings > Agents.`,
         );
-      old = page.content ?? '';
-      return { text: textOfPage(page), rewrite: (text: string) => rewriteHtml(old, text), read: htmlToMarkdown };
+      const rewrite = (text: string) => rewriteHtml(page.content ?? '', text, markdownToHtml);
+      return { text: textOfPage(page), rewrite, read: htmlToMarkdown };
     };
-    const saveWhole = (html: string) => {
-      if (countMoreThanText(html) < countMoreThanText(old))
-        throw new Error(
-          'This text would delete pictures, tables, tick boxes, diagrams or embedded content of the page for everybody. Change only words, or add list items or table rows in one place, and keep all other lines as get_wiki_page gives them. Or use append.',
-        );
-      return save(html);
-    };
-    return saveText(client, { reader: 'get_wiki_page', id }, { written, limit: Infinity, load, save: saveWhole });
+    return saveText(client, { reader: 'get_wiki_page', id }, { written, limit: Infinity, load, save });
   }
 
   return [
@@ -185,7 +173,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
     tool({
       name: 'update_wiki_page',
       description:
-        "Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit cannot be replaced, only appended to. If a page has pictures, tables, tick boxes, diagrams or embedded content, change only words, or add list items or table rows in one place, and keep all other lines as you read them.",
+        "Change a wiki page: a new title, new content (replaces the page), or append (adds Markdown at the end, e.g. a dated update; safe alongside other editors). Content is Markdown. When replacing content you read with get_wiki_page, pass its modified value as base_modified so a page someone changed meanwhile is not overwritten. Pages longer than the user's agent wiki page limit cannot be replaced, only appended to.",
       input: {
         page_id: pageId,
         title: title.optional(),

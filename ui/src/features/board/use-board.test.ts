@@ -2,7 +2,8 @@
 import { useEffect } from 'react';
 import { test, vi } from 'vitest';
 import { openTab } from '../../../../dev/stories/open-tab.js';
-import { tellStories, type Always, type Choose } from '../../../../dev/stories/tell-stories.js';
+import type { Choose } from '../../../../dev/stories/random.js';
+import { tellStories, type Always } from '../../../../dev/stories/tell-stories.js';
 import type { BacklogTask } from '../../api/backlog.js';
 import { onPageEvent } from '../../api/page-events.js';
 import type { ProjectDetail } from '../../api/projects.js';

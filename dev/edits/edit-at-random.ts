@@ -1,0 +1,157 @@
+// Edits Markdown as agents do: they correct, add, remove, move and sort, and leave all else as it is.
+import type { Choose } from '../stories/random.js';
+
+export interface Line {
+  text: string;
+  kind: 'heading' | 'item' | 'row' | 'code' | 'text' | 'blank' | 'fence' | 'rule';
+  /** Its place among the lines with words in the page that the agent has read. New lines have none. */
+  old?: number;
+  isChanged?: true;
+}
+
+/** Chinese has no blanks, so each sign counts as a word. */
+export const WORD = /\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+/gu;
+const IS_CHINESE = /\p{Script=Han}/u;
+/** Addresses, line breaks in cells and the marks of lines contain no words. */
+const NO_WORDS = String.raw`\]\([^)]*\)|https?:\S+|<br>|^\s*(?:#+|-|\d+\.)(?: |$)`;
+const MARK_OR_WORD = new RegExp(`(${NO_WORDS})|${WORD.source}`, 'gu');
+
+function kindOf(text: string, isCode = false): Line['kind'] {
+  if (isCode) return 'code';
+  if (!text.trim()) return 'blank';
+  if (/^#{1,6} /.test(text)) return 'heading';
+  if (/^\s*(?:-|\d+\.) /.test(text)) return 'item';
+  if (/^\s*\|(?: ?:?-{3,}:? ?\|)+\s*$/.test(text)) return 'rule';
+  return /^\s*\|/.test(text) ? 'row' : 'text';
+}
+
+export function readLines(markdown: string): Line[] {
+  let isCode = false;
+  let count = 0;
+  return markdown.split('\n').map(text => {
+    const isFence = /^\s*```/.test(text);
+    if (isFence) isCode = !isCode;
+    const kind = isFence ? 'fence' : kindOf(text, isCode);
+    const words = kind === 'code' ? text : text.replace(/^\s*(?:#+|-|\d+\.)(?=\s|$)|\|/g, '');
+    const hasWords = words.trim() && kind !== 'fence' && kind !== 'rule';
+    return hasWords ? { text, kind, old: count++ } : { text, kind };
+  });
+}
+
+const BLANK: Line = { text: '', kind: 'blank' };
+export const indentOf = ({ text }: Line) => text.search(/\S|$/);
+const levelOf = ({ text }: Line) => text.indexOf(' ');
+
+/** Says whether a line begins a part beside that of `first`, belongs to such a part, or ends them all. */
+function placeBeside(first: Line, line: Line, above: Line | undefined): 'begins' | 'belongs' | 'ends' {
+  if (first.kind === 'row' || first.kind === 'code') return line.kind === first.kind ? 'begins' : 'ends';
+  if (first.kind === 'text') return /text|heading|item/.test(line.kind) && indentOf(line) === 0 ? 'begins' : 'belongs';
+  const isHeading = first.kind === 'heading';
+  if (isHeading ? line.kind !== 'heading' : line.kind === 'blank') return 'belongs';
+  const deeper = isHeading ? levelOf(line) - levelOf(first) : indentOf(line) - indentOf(first);
+  if (deeper > 0) return 'belongs';
+  // A blank line stands between two lists.
+  const isNext = deeper === 0 && line.kind === first.kind && (isHeading || above?.kind !== 'blank');
+  return isNext ? 'begins' : 'ends';
+}
+
+/** The parts that can change places with the one that begins in a line: items with all below them, rows, sections. */
+function partsAround(lines: Line[], at: number) {
+  const first = lines[at]!;
+  const placeOf = (index: number) => (index === at ? 'begins' : placeBeside(first, lines[index]!, lines[index - 1]));
+  let from = at;
+  for (let i = at; i >= 0 && placeOf(i) !== 'ends'; i--) if (placeOf(i) === 'begins') from = i;
+  const parts: Line[][] = [];
+  for (let i = from; i < lines.length && placeOf(i) !== 'ends'; i++) {
+    if (placeOf(i) === 'begins') parts.push([]);
+    parts.at(-1)!.push(lines[i]!);
+  }
+  while (parts.at(-1)!.at(-1)!.kind === 'blank') parts.at(-1)!.pop();
+  return { from, length: parts.flat().length, parts, nth: parts.findIndex(part => part[0] === first) };
+}
+
+const NEW_CODE = ['x = a*b*c', 'if (a < b && c) { d() }', '# not a heading', '- not | an item', '    indented'];
+
+/** Makes one change, and says which. Returns nothing if it is impossible. */
+export function editAtRandom(lines: Line[], choose: Choose): string | undefined {
+  const at = choose(lines.flatMap((line, index) => (line.old === undefined ? [] : [index])));
+  if (at === undefined) return undefined;
+  const line = lines[at]!;
+  const { text, kind } = line;
+  const isChinese = IS_CHINESE.test(text);
+  const newWord = () =>
+    choose(isChinese ? ['新的', '发票', '测试'] : ['quick', 'R&D', 'größer', '1 < 2', 'v2.0', 'Ann’s', '"so"'])!;
+  const newWords = () =>
+    newWord() +
+    (isChinese ? '' : ' ') +
+    choose([newWord(), `**${newWord()}**`, '`a | b`', '[c](https://new.example.com/?d=1&e=2)'])!;
+
+  /** Corrects, replaces, adds, removes or marks a word. */
+  function withOtherWord(words: string): string | undefined {
+    const found = choose([...words.matchAll(MARK_OR_WORD)].filter(([, mark]) => !mark));
+    if (!found) return undefined;
+    const [old] = found;
+    const [before, after] = [words.slice(0, found.index), words.slice(found.index + old.length)];
+    const ways = [newWord(), old + (isChinese ? '' : choose([' ', ''])!) + newWord()];
+    if (kind !== 'code' && !/[*`[]/.test(before)) ways.push(`**${old}**`);
+    const isBetweenWords = /^(?:\p{Script=Han}{2}| {2}[\p{L}\p{N}])/u.test(before.slice(-1) + after.slice(0, 2));
+    // If one of two equal words is removed, nobody can say which.
+    if (isBetweenWords && !before.trimEnd().endsWith(old) && !after.trimStart().startsWith(old)) ways.push('');
+    const now = choose(ways)!;
+    return before + now + (now ? after : after.replace(/^ /, ''));
+  }
+  function changeLine(): string | undefined {
+    const cells = kind === 'row' ? text.split(/(?<!\\)\|/) : [text];
+    const inside = kind === 'row' ? [...cells.keys()].slice(1, -1) : [0];
+    for (const cell of new Set([choose(inside)!, choose(inside)!])) cells[cell] = withOtherWord(cells[cell]!) ?? ` ${newWord()} `;
+    const more = kind === 'code' || kind === 'row' ? '' : choose(['', '', ` ${newWords()}`])!;
+    const now = cells.join('|') + more;
+    lines[at!] = { ...line, text: now, isChanged: true };
+    return `"${text}" becomes "${now}"`;
+  }
+
+  function newPart(): Line[] {
+    const read = (...texts: string[]) => texts.map(text => ({ text, kind: kindOf(text) }));
+    const mark = /^\s*(?:#+|-|\d+\.)? ?/.exec(text)![0];
+    if (kind === 'row') return read(text.replace(/(?<=(?<!\\)\|)(?:\\\||[^|])+(?=\|)/g, () => ` ${newWord()} `));
+    if (kind === 'code') return [{ kind, text: ' '.repeat(indentOf(line)) + choose(NEW_CODE)! }];
+    const item = read(mark + newWords());
+    if (kind === 'item') return choose([item, item, [...item, ...read(`${' '.repeat(mark.length)}- ${newWords()}`)]])!;
+    const list = read(`- ${newWords()}`, `- ${newWords()}`);
+    if (kind === 'heading') return [...item, BLANK, ...read(newWords()), BLANK, ...list];
+    const code: Line[] = [
+      { kind: 'fence', text: '```' },
+      { kind: 'code', text: choose(NEW_CODE)! },
+      { kind: 'fence', text: '```' },
+    ];
+    const table = read('| a | b |', '| --- | --- |', `| ${newWords().replace(' | ', '')} | 2 |`);
+    return choose([read(newWords()), read(newWords()), list, code, table])!;
+  }
+  function changeParts(): string | undefined {
+    // The first row of a table stays there, and what stands below the words of an item stays with them.
+    if (lines[at! + 1]?.kind === 'rule' || (kind === 'text' && indentOf(line) > 0)) return undefined;
+    const { from, length, parts, nth } = partsAround(lines, at!);
+    const others = parts.toSpliced(nth, 1);
+    const keyOf = ([first]: Line[]) => first!.text.replace(/^\s*(?:-|\d+\.) /, '');
+    const ways: Record<string, () => Line[][]> = {
+      'is followed by more': () => parts.toSpliced(nth + 1, 0, newPart()),
+      ...((others.length > 0 || /item|row/.test(kind)) && { 'is removed': () => others }),
+      ...(others.length > 0 && {
+        'is moved': () => others.toSpliced(choose([...parts.keys()].filter(index => index !== nth))!, 0, [...parts[nth]!]),
+      }),
+      ...(others.length > 0 &&
+        /item|row/.test(kind) && { 'is sorted': () => parts.toSorted((a, b) => (keyOf(a) < keyOf(b) ? -1 : 1)) }),
+    };
+    const way = choose(Object.keys(ways))!;
+    const now = ways[way]!();
+    const firstNumber = Number(/^\s*(\d+)\. /.exec(parts[0]![0]!.text)?.[1] ?? 1);
+    for (const [index, part] of now.entries()) {
+      if (kind === 'item') part[0] = { ...part[0]!, text: part[0]!.text.replace(/^(\s*)\d+(?=\. )/, `$1${firstNumber + index}`) };
+    }
+    // Paragraphs need blank lines around them, but those would end a table.
+    const isApart = kind === 'text' || kind === 'heading';
+    lines.splice(from, length, ...now.flatMap(part => (isApart && !parts.includes(part) ? [BLANK, ...part, BLANK] : part)));
+    return `"${text}" ${way}`;
+  }
+  return choose([changeLine, changeParts])!();
+}

@@ -1,0 +1,146 @@
+// Says what an edit has damaged in a page: all that the agent has not touched has to be there as it was.
+import { parseFragment, serialize } from 'parse5';
+import { indentOf, readLines, type Line } from './edit-at-random.js';
+import { isInLine, piecesOf, readPage, type Around, type PageLine, type Piece } from './read-page.js';
+
+type Which = (around: Around) => boolean;
+
+/** What an agent sees as Markdown. It can be written in another way. */
+const SEEN = /^<(?:strong|b|em|i|code|a href="https?:[^"]*")>$/;
+const TAG = /<(\/?[a-z][^\s<>/]*)(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
+const BOX = /<input|checked|checklist/;
+const TICK = /<input[^>]* checked|checked="true"|="checked"|--checked/;
+
+const isMention: Which = ({ tag }) => /^<span [^>]*(?:\bmention\b|data-user=)/.test(tag);
+const isHiddenLink: Which = ({ name, tag }) => name === 'a' && !/ href="https?:/.test(tag);
+
+/** A browser closes, moves or leaves out what is wrong, so that other tags come out. It also adds a `tbody`. */
+function isWellFormed(html: string): boolean {
+  const [written, parsed] = [html, serialize(parseFragment(html))].map(text =>
+    Array.from(text.replace(/<!--.*?-->/gs, '').matchAll(TAG), ([, name]) => name!.toLowerCase())
+      .filter(name => !name.endsWith('tbody'))
+      .join(),
+  );
+  return written === parsed;
+}
+
+const formOf = ({ text, path }: Piece, which: Which = () => true) => [...path.filter(which).map(({ tag }) => tag), text].join('');
+
+function difference(was: Piece[], now: Piece[], which?: Which): string | undefined {
+  for (let at = 0; at < Math.max(was.length, now.length); at++) {
+    const [old, other] = [was[at], now[at]].map(piece => (piece ? formOf(piece, which) : 'nothing'));
+    if (old !== other) return `${old} is now ${other}`;
+  }
+  return undefined;
+}
+
+/** The numbers that are in order however one looks at it. If two lines change places, either of them can have moved. */
+function inPlace(order: number[]): Set<number> {
+  const longestTo = (numbers: number[]) => {
+    const lengths: number[] = [];
+    for (const number of numbers) lengths.push(1 + Math.max(0, ...lengths.filter((_, at) => numbers[at]! < number)));
+    return lengths;
+  };
+  const before = longestTo(order);
+  const after = longestTo(order.toReversed().map(number => -number)).toReversed();
+  const most = Math.max(...before);
+  const ranks = before.map((length, at) => (most + 1 === length + after[at]! ? length : 0));
+  return new Set(order.filter((_, at) => ranks[at]! > 0 && ranks.filter(rank => rank === ranks[at]).length === 1));
+}
+
+/** Looks at a line in which words have changed. The others keep their form, and new ones have that of the words on both sides. */
+function damageInLine(before: PageLine, after: PageLine): string | undefined {
+  const [was, now] = [before, after].map(({ pieces }) => pieces.filter(({ text }) => text !== '\u00a0')) as [Piece[], Piece[]];
+  const rest = Math.min(was.length, now.length);
+  let start = 0;
+  while (start < rest && was[start]!.text === now[start]!.text) start++;
+  let end = 0;
+  while (end < rest - start && was.at(-1 - end)!.text === now.at(-1 - end)!.text) end++;
+
+  const text = now.map(piece => piece.text).join(' ');
+  // A mention of which a word has changed is none any more.
+  const stays: Which = around =>
+    !SEEN.test(around.tag) && (!isMention(around) || text.includes(piecesOf(around.words).join(' ')));
+  const [oldEnd, newEnd] = [was.length - end, now.length - end];
+  const other = difference(was.toSpliced(start, oldEnd - start), now.toSpliced(start, newEnd - start), stays);
+  if (other) return other;
+
+  const next = was[oldEnd]?.path ?? [];
+  const onBothSides = (was[start - 1]?.path ?? []).filter(around => next.includes(around));
+  const allowed = [...onBothSides, ...was.slice(start, oldEnd).flatMap(({ path }) => path)].map(({ tag }) => tag);
+  for (const piece of now.slice(start, newEnd)) {
+    const isOutside = onBothSides.some(around => stays(around) && !piece.path.some(({ tag }) => tag === around.tag));
+    const isInLink = piece.path.some(around => isHiddenLink(around) && !allowed.includes(around.tag));
+    if (isOutside || isInLink) return `${formOf(piece)} is new between ${onBothSides.map(({ tag }) => tag).join('')}`;
+  }
+  return undefined;
+}
+
+/** Editors tick an item with a box before its words, an attribute, or a class of the item or its list. */
+function tickOf({ pieces }: PageLine): 'ticked' | 'open' | undefined {
+  const path = pieces.at(-1)!.path;
+  const item = path.findLastIndex(({ name }) => name === 'li');
+  const marks = item < 0 ? '' : [path[item - 1]?.tag, path[item]!.tag, ...pieces.map(({ text }) => text)].join('');
+  if (TICK.test(marks)) return 'ticked';
+  return BOX.test(marks) ? 'open' : undefined;
+}
+
+/** Outside code and at its end, blank lines mean nothing, nor do the numbers of lists and blanks at the end of a line. */
+const readingOf = (lines: Line[]) =>
+  lines
+    .filter(
+      ({ old, kind }, at) => old !== undefined || /fence|rule/.test(kind) || (kind === 'code' && lines[at + 1]?.kind !== 'fence'),
+    )
+    .map(({ text }) => text.trimEnd().replace(/^(\s*)\d+(?=\. )/, '$11'));
+
+/** Returns the first thing that is wrong. `written` is the edited Markdown, and `read` is what the new page reads as. */
+export function findDamage(stored: string, written: Line[], result: string, read: string): string | undefined {
+  if (!isWellFormed(result)) return 'The HTML is not well-formed.';
+  const [before, after] = [readPage(stored), readPage(result)];
+  if (after.faults.length > before.faults.length) return `Empty elements, or items in no list: ${after.faults.join(' ')}`;
+
+  const texts = readLines(written.map(({ text }) => text).join('\n'));
+  const [wanted, got] = [readingOf(texts), readingOf(readLines(read))];
+  const misread = [...wanted, undefined].findIndex((line, at) => line !== got[at]);
+  if (misread >= 0) return `It reads otherwise: "${got[misread]}" in place of "${wanted[misread]}"`;
+
+  const [had, has] = [before, after].map(({ things }) => things.toSorted().join('\n'));
+  if (had !== has) return `Other pictures or embedded things:\n${had}\nare now\n${has}`;
+  for (const around of after.elements.filter(element => isMention(element) || isHiddenLink(element))) {
+    const old = before.elements.filter(({ tag }) => tag === around.tag).map(({ words }) => words);
+    const isSame = isMention(around)
+      ? old.includes(around.words)
+      : piecesOf(around.words).some(word => old.join(' ').includes(word));
+    if (!isSame) return `A link or mention is on other words: ${around.tag}${around.words}`;
+  }
+
+  const lines = written.filter((_, at) => texts[at]!.old !== undefined);
+  if (lines.length !== after.lines.length) return `Lines too many or too few: ${after.lines.length} in place of ${lines.length}`;
+  const stayed = inPlace(lines.flatMap(({ old }) => old ?? []));
+  for (const [at, line] of lines.entries()) {
+    const { old, isChanged, text } = line;
+    const above = lines[at - 1];
+    const now = after.lines[at]!;
+    if (old === undefined) {
+      const isNextItem =
+        above && line.kind === 'item' && written[written.indexOf(line) - 1] === above && indentOf(line) === indentOf(above);
+      const hasNoBox = isNextItem && tickOf(after.lines[at - 1]!) && !tickOf(now);
+      if (hasNoBox || tickOf(now) === 'ticked') return `A new item has a tick, or no box as the one above it: ${text}`;
+      continue;
+    }
+    const was = before.lines[old];
+    if (!was) return 'The page has fewer lines than were read.';
+    if (!stayed.has(old)) {
+      const damage = isChanged ? undefined : difference(was.pieces, now.pieces, isInLine);
+      if (damage) return `A moved line has another form: ${damage}`;
+      if (!isChanged && tickOf(was) !== tickOf(now)) return `A moved item has another tick: ${text}`;
+      continue;
+    }
+    const damage = isChanged ? damageInLine(was, now) : difference(was.pieces, now.pieces);
+    if (damage) return `${isChanged ? 'A corrected' : 'An untouched'} line has another form: ${damage}`;
+    const isBelowSame = !isChanged && above?.old === old - 1 && !above.isChanged && stayed.has(old - 1);
+    const lost = isBelowSame && difference(was.gap, now.gap);
+    if (lost) return `Something between untouched lines has changed: ${lost}`;
+  }
+  return undefined;
+}

@@ -1,0 +1,157 @@
+// HTML as the lines that people see, and as agents read them in Markdown.
+import { rowOf, type WrittenLine } from './markdown-lines.js';
+import { blocksIn, firstOf, sharedBy, type Element, type Leaf, type Path } from './html-leaves.js';
+
+export interface Line extends Omit<WrittenLine, 'source'> {
+  /** The blocks in which it stands. */
+  path: Path;
+  leaves: readonly Leaf[];
+  /** What follows it and has no text, such as a picture. */
+  after: Leaf[];
+  /** What is in each cell of a row. Its leaves and lines know only the elements inside it. */
+  cells?: Cell[];
+}
+export interface Cell {
+  path: Path;
+  lines: Line[];
+}
+
+/** A part of a line's text as agents read it. Marks have no leaf. */
+export interface Piece {
+  read: string;
+  leaf?: Leaf;
+  /** What follows and cannot be read, such as a picture. */
+  unread: Leaf[];
+}
+
+const CELL = /^t[dh]$/;
+
+export const isBreak = (leaf: Leaf | undefined) => leaf?.html.startsWith('<br') ?? false;
+const isBlank = ({ text }: Leaf) => text.trim() === '';
+
+/** The places of the lists in a path that belong to the same cell. */
+export function listsIn(path: Path): number[] {
+  const cell = path.findLastIndex(({ name }) => CELL.test(name));
+  return [...path.keys()].filter(at => at > cell && /^[ou]l$/.test(path[at]!.name));
+}
+
+const ADDRESS = / href="(https?:[^"]*)"/;
+/** The end of what Markdown writes around the content of an element, if there is a mark for it. */
+export function markOf({ name, start }: Element): string | undefined {
+  if (name === 'b' || name === 'strong') return /font-weight:\s*(?:normal|400)/.test(start) ? undefined : '**';
+  if (name === 'i' || name === 'em') return '*';
+  if (name === 'code') return '`';
+  const [, address] = (name === 'a' && ADDRESS.exec(start)) || [];
+  const withoutSigns = address?.replaceAll('&amp;', '&').replace(/[()\s]/g, sign => `%${sign.charCodeAt(0).toString(16)}`);
+  return withoutSigns && `](${withoutSigns})`;
+}
+const startOf = (end: string) => (end.startsWith(']') ? '[' : end);
+
+function marksOf(path: Path): string[] {
+  const marks = path.slice(blocksIn(path)).flatMap(element => markOf(element) ?? []);
+  const code = marks.indexOf('`');
+  return code < 0 ? marks : marks.slice(0, code + 1);
+}
+
+/** What agents read of a line. Its first piece is empty. */
+export function piecesOf(leaves: readonly Leaf[]): Piece[] {
+  const pieces: Piece[] = [{ read: '', unread: [] }];
+  const add = (read: string, leaf?: Leaf) => pieces.push({ read, ...(leaf && { leaf }), unread: [] });
+  let open: string[] = [];
+  /** Blanks belong to no mark if it ends or begins there, and are not read at the ends of a line. */
+  let waiting: Leaf[] = [];
+  const change = (marks: string[], isEnd = false) => {
+    const blanks = waiting.filter(({ text }) => text).map(({ path }) => sharedBy(open, marksOf(path)));
+    const shared = Math.min(sharedBy(open, marks), ...blanks);
+    for (const end of open.slice(shared).toReversed()) add(end);
+    let hasBlank = pieces.length === 1 || isEnd;
+    for (const leaf of waiting) {
+      if (leaf.text && !hasBlank) add(' ', leaf);
+      else if (!leaf.text) pieces.at(-1)!.unread.push(leaf);
+      hasBlank ||= leaf.text !== '';
+    }
+    for (const end of marks.slice(shared)) add(startOf(end));
+    [open, waiting] = [marks, []];
+  };
+  for (const leaf of leaves) {
+    if (isBlank(leaf)) waiting.push(leaf);
+    else {
+      change(marksOf(leaf.path));
+      add(leaf.text, leaf);
+    }
+  }
+  change([], true);
+  return pieces;
+}
+
+const blockOf = (path: Path) => path.find(({ isRow }) => isRow) ?? path[blocksIn(path) - 1];
+const isOneLine = (block: Element | undefined) => block?.isRow || block?.name === 'pre';
+
+/** The leaves of each line, or between two lines. */
+function groupsOf(leaves: readonly Leaf[]): Leaf[][] {
+  const groups: Leaf[][] = [];
+  let last: Leaf | undefined;
+  for (const leaf of leaves) {
+    const block = blockOf(leaf.path);
+    const isNext = last && block === blockOf(last.path) && (!isBreak(last) || isOneLine(block));
+    if (isNext) groups.at(-1)!.push(leaf);
+    else groups.push([leaf]);
+    last = leaf;
+  }
+  return groups;
+}
+
+/** The first line has no text, only what stands before all others. */
+export function linesOf(leaves: readonly Leaf[]): Line[] {
+  const lines: Line[] = [{ mark: '', depth: 0, text: '', path: [], leaves: [], after: [] }];
+  /** The last number in each list. */
+  const numbers = new Map<Element, number>();
+  const begun = new Set<Element>();
+  for (const group of groupsOf(leaves)) {
+    const words = group.find(leaf => !isBlank(leaf));
+    if (!words) {
+      lines.at(-1)!.after.push(...group);
+      continue;
+    }
+    const block = blockOf(words.path);
+    const path = words.path.slice(0, words.path.indexOf(block!) + 1);
+    const lists = listsIn(path);
+    const line = { depth: lists.length, path, leaves: group, after: [] };
+    if (block?.isRow) {
+      const cells = cellsIn(group, path.length);
+      const text = rowOf(cells.map(cell => cell.lines.slice(1).map(inCell).join('<br>')));
+      lines.push({ ...line, mark: '|', text, cells });
+      continue;
+    }
+    if (block?.name === 'pre') {
+      const code = group.map(leaf => (isBreak(leaf) ? '\n' : leaf.text)).join('');
+      lines.push({ ...line, mark: '```', text: code.replace(/\n$/, '') });
+      continue;
+    }
+    const [list, item] = path.slice(lists.at(-1) ?? path.length);
+    let mark = /^h\d$/.test(block?.name ?? '') ? `${'#'.repeat(Number(block!.name[1]))} ` : '';
+    if (list && item && !begun.has(item)) {
+      const number = (numbers.get(list) ?? firstOf(list) - 1) + 1;
+      numbers.set(list, number);
+      begun.add(item);
+      line.depth--;
+      mark = (list.name === 'ol' ? `${number}. ` : '- ') + mark;
+    }
+    const text = piecesOf(group).map(({ read }) => read);
+    lines.push({ ...line, mark, text: text.join('') });
+  }
+  return lines;
+}
+
+const inCell = ({ mark, text }: Line) => (mark + text).replaceAll('|', '\\|');
+
+/** `depth` is how many elements stand around the cells. */
+function cellsIn(leaves: Leaf[], depth: number): Cell[] {
+  const cells = new Map<Element, Leaf[]>();
+  for (const leaf of leaves) {
+    const cell = leaf.path[depth]!;
+    const inside = { ...leaf, path: leaf.path.slice(depth + 1) };
+    if (!cells.get(cell)?.push(inside)) cells.set(cell, [inside]);
+  }
+  return Array.from(cells, ([cell, inside]) => ({ path: [...leaves[0]!.path.slice(0, depth), cell], lines: linesOf(inside) }));
+}

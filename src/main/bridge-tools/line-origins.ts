@@ -1,0 +1,90 @@
+// Finds out what an agent has done with each line of a text: kept, corrected or moved it, or written a new one.
+import { diffArrays } from 'diff';
+import { wordsOf } from './html-leaves.js';
+import type { Line } from './html-lines.js';
+import { isCode, isItem } from './markdown-lines.js';
+
+export interface Origin {
+  /** The place of the old line. */
+  nth: number;
+  /** It still has its place among the others. */
+  isHome: boolean;
+}
+
+type Readable = Pick<Line, 'mark' | 'text' | 'depth'>;
+
+/** Steps are counted again, so their numbers do not matter. */
+const kindOf = ({ mark }: Readable) => mark.replace(/\d+/, '1');
+
+/** A line as it was read. People also type "- a" where there is no list. */
+function readingOf(line: Readable): string {
+  return isCode(line) ? line.text : `${kindOf(line)}${line.text}`.replace(/\s+/g, ' ').trim();
+}
+
+export const isSameText = (line: Readable, written: Readable) => readingOf(line) === readingOf(written);
+
+/** With more changes than these, a comparison would take seconds. */
+const MOST_CHANGES = 500;
+
+/** The old line of each new one, or undefined if there is none. */
+export function originsOf(old: readonly Readable[], now: readonly Readable[]): (Origin | undefined)[] {
+  const describe = (line: Readable) => ({
+    reading: readingOf(line),
+    kind: kindOf(line),
+    depth: isItem(line) ? line.depth : 0,
+    words: new Set(wordsOf(line.text.toLowerCase()).filter(word => word.trim())),
+  });
+  const [before, after] = [old.map(describe), now.map(describe)];
+  const origins: (Origin | undefined)[] = now.map(() => undefined);
+  const free = new Set(old.keys());
+  const pair = (nth: number, at: number, isHome: boolean) => {
+    origins[at] = { nth, isHome };
+    free.delete(nth);
+  };
+
+  type Test = (line: (typeof before)[0], written: (typeof after)[0]) => boolean;
+  const isSame: Test = (line, written) => line.reading === written.reading && line.depth === written.depth;
+  const isSameKind: Test = (line, written) => line.kind === written.kind && line.depth === written.depth;
+  const isAlike: Test = (line, written) =>
+    line.kind === written.kind && [...line.words].filter(word => written.words.has(word)).length * 2 >= line.words.size;
+
+  /** Pairs lines between those that are paired already. */
+  const pairInOrder = (test: Test) => {
+    let [nth, at] = [0, 0];
+    for (const home of [...[...origins.keys()].filter(place => origins[place]?.isHome), now.length]) {
+      const end = origins[home]?.nth ?? old.length;
+      const lines = [...old.keys()].slice(nth, end).filter(line => free.has(line));
+      const places = [...now.keys()].slice(at, home).filter(place => !origins[place]);
+      [nth, at] = [end + 1, home + 1];
+      if (lines.length === 0 || places.length === 0) continue;
+      const comparator = (line: number, place: number) => test(before[line]!, after[place]!);
+      for (const { added, removed, count } of diffArrays(lines, places, { comparator, maxEditLength: MOST_CHANGES }) ?? []) {
+        const oldLines = added ? [] : lines.splice(0, count);
+        const newLines = removed ? [] : places.splice(0, count);
+        if (!removed) for (const [index, line] of oldLines.entries()) pair(line, newLines[index]!, true);
+      }
+    }
+  };
+  const pairAnywhere = (test: Test) => {
+    const places = [...now.keys()].filter(at => !origins[at]);
+    if (places.length * free.size > MOST_CHANGES ** 2) return;
+    for (const at of places) {
+      for (const nth of free) {
+        if (!test(before[nth]!, after[at]!)) continue;
+        pair(nth, at, false);
+        break;
+      }
+    }
+  };
+
+  pairInOrder(isSame);
+  const moved = new Map([...free].toReversed().map(nth => [before[nth]!.reading, nth]));
+  for (const [at, { reading }] of after.entries()) {
+    const nth = origins[at] ? undefined : moved.get(reading);
+    if (nth !== undefined && free.has(nth)) pair(nth, at, false);
+  }
+  pairInOrder(isAlike);
+  pairAnywhere(isAlike);
+  pairInOrder(isSameKind);
+  return origins;
+}

@@ -1,0 +1,102 @@
+// Where a line stands that is new or has moved: in which lists, tables and other blocks.
+import { blocksIn, sharedBy, type Leaf, type Path } from './html-leaves.js';
+import { listsIn, type Line } from './html-lines.js';
+import { isItem, isRow } from './markdown-lines.js';
+
+export interface Place {
+  around: Path;
+  /** How many of the blocks around the line these replace. */
+  replaced: number;
+}
+/** The lines between which it stands. */
+export type Beside = [before: Line, next: Line];
+
+const HOLDS_NO_BLOCKS = /^(?:[ou]l|dl|table|tbody|thead|tfoot|tr|p|h\d|pre|summary|caption)$/;
+const PARAGRAPH = { name: 'p', start: '<p>' };
+
+/** What stands around a whole text, as around one from a word processor. */
+export function wrapperOf(lines: readonly Line[]): Path {
+  const [first = [], last = []] = [lines[0]?.path, lines.at(-1)?.path];
+  const end = first.findIndex((element, at) => element !== last[at] || HOLDS_NO_BLOCKS.test(element.name));
+  return lines.length > 1 ? first.slice(0, end < 0 ? undefined : end) : [];
+}
+
+/** The outermost blocks between two lines in which any other block can stand. */
+function between(before: Path, next: Path): Path {
+  let depth = sharedBy(before, next);
+  while (depth > 0 && HOLDS_NO_BLOCKS.test(before[depth - 1]!.name)) depth--;
+  const isBetweenTabs = before[depth - 1]?.start.includes('wkd-tabs');
+  return before.slice(0, isBetweenTabs ? depth + 1 : depth);
+}
+
+export const isSameBlock = (one: Line, other: Line) =>
+  one.path.length === other.path.length && sharedBy(one.path, other.path) === one.path.length;
+
+/** The row in whose part of the table another one belongs. Only the first row is in its head. */
+export const rowBeside = ([before, next]: Beside) =>
+  [before, next].find(line => isRow(line) && !(line === before && isRow(next) && line.path.at(-2)?.name === 'thead'));
+
+function placeOfItem(line: Line, depth: number, [before, next]: Beside, isNew: boolean): Place | undefined {
+  const [lists, own] = [listsIn(before.path), listsIn(line.path).at(-1)!];
+  const level = Math.min(depth, lists.length);
+  const isInNext = isItem(next) && listsIn(next.path).length > level;
+  const beside = lists.length > level || !isInNext ? before : next;
+  const at = listsIn(beside.path)[level];
+  if (at === undefined) return level > 0 ? { around: before.path.slice(0, lists[level - 1]! + 2), replaced: own } : undefined;
+  const [list, left] = [beside.path[at]!, line.path[own]!];
+  const isSameList = isNew ? list.name === left.name : list.start === left.start;
+  if (isSameList) return { around: beside.path.slice(0, at + 1), replaced: own + 1 };
+  return beside === before ? { around: before.path.slice(0, at), replaced: own } : undefined;
+}
+
+/** `shared` is how many blocks of a line that has moved are also around others that have not. */
+export function placeOf(line: Line, depth: number, beside: Beside, shared?: number): Place {
+  const isNew = shared === undefined;
+  const [before, next] = beside;
+  const outside = between(before.path, next.path);
+  if (isItem(line)) {
+    const own = listsIn(line.path).at(-1)!;
+    return placeOfItem(line, depth, beside, isNew) ?? { around: outside, replaced: Math.min(shared ?? 0, own) };
+  }
+  if (isRow(line)) {
+    const [like, table] = [rowBeside(beside), line.path.findLastIndex(({ name }) => name === 'table')];
+    // A new table does not become a part of the one above it.
+    if (like && !(isNew && table >= 0)) return { around: like.path.slice(0, -1), replaced: line.path.length - 1 };
+    return { around: outside, replaced: Math.min(shared ?? 0, table) };
+  }
+  const wasWithin = shared === line.path.length;
+  const isWithin = isSameBlock(before, next) && before.leaves.length > 0 && next.leaves.length > 0;
+  if (isWithin && !line.mark && (isNew || wasWithin)) return { around: next.path, replaced: line.path.length };
+  const list = listsIn(before.path).slice(0, depth).at(-1);
+  const around = list === undefined ? outside : before.path.slice(0, list + 2);
+  return { around: wasWithin && shared > 0 ? [...around, PARAGRAPH] : around, replaced: shared ?? 0 };
+}
+
+export function moveTo(line: Line, { around, replaced }: Place): Line {
+  const move = (leaf: Leaf): Leaf => {
+    const shared = Math.min(sharedBy(leaf.path, line.path), replaced);
+    return { ...leaf, path: [...(shared < replaced ? between(around, []) : around), ...leaf.path.slice(shared)] };
+  };
+  return { ...line, path: [...around, ...line.path.slice(replaced)], leaves: line.leaves.map(move), after: line.after.map(move) };
+}
+
+/** A new item looks like one beside it in its list: it has a tick box, too, but without a tick. */
+export function inFormOfList(line: Line, beside: Beside): Line {
+  const list = listsIn(line.path).at(-1)!;
+  const like = beside.find(other => isItem(other) && listsIn(other.path).at(-1) === list && other.path[list] === line.path[list]);
+  if (!like) return line;
+  const { path } = like.leaves.find(({ text }) => text.trim())!;
+  const end = Math.max(blocksIn(path), path.findLastIndex(({ start }) => start.includes('label')) + 1);
+  const form = path.slice(0, end).map((element, at) => {
+    if (at <= list) return element;
+    const start = element.start
+      .replace(/ (?:checked|id|value)(?:="[^"]*")?/g, '')
+      .replace(/[\w-]+-checked(?=[ "])/, '')
+      .replace('-checked="true"', '-checked="false"')
+      .replace('="checked"', '="unchecked"');
+    return { ...element, start };
+  });
+  const blank = like.leaves.slice(0, like.leaves[0]!.text.trim() ? 0 : 1);
+  const leaves = [...blank, ...line.leaves].map(leaf => ({ ...leaf, path: [...form, ...leaf.path.slice(line.path.length)] }));
+  return { ...line, path: form.slice(0, blocksIn(form)), leaves };
+}

@@ -1,0 +1,61 @@
+// Agents edit pages at random, and nothing else in these may change.
+//
+//   QV_TEST_STORIES=5000 npm run test:unit -- random-edits     makes more edits, and lists all that fail by kind
+//   QV_TEST_SEED=17 npm run test:unit -- random-edits          makes only those with this number
+import { expect, test } from 'vitest';
+import { editAtRandom, readLines } from '../../../dev/edits/edit-at-random.js';
+import { EDITOR_PAGES } from '../../../dev/edits/editor-pages.js';
+import { findDamage } from '../../../dev/edits/find-damage.js';
+import { DESKTOP_BOOKS } from '../../../dev/server/data/sample-pages-desktop.js';
+import { V4_BOOKS } from '../../../dev/server/data/sample-pages-v4.js';
+import { SAMPLE_TASKS } from '../../../dev/server/data/sample-tasks.js';
+import { chooseBy, randomOf } from '../../../dev/stories/random.js';
+import { gfmToHtml } from './gfm-to-html.js';
+import { htmlToMarkdown } from './html-to-markdown.js';
+import { rewriteHtml } from './rewrite-html.js';
+
+type Page = readonly [title: string, html: string];
+
+const { QV_TEST_STORIES: stories, QV_TEST_SEED: onlySeed } = process.env;
+const pages = [...DESKTOP_BOOKS, ...V4_BOOKS].flatMap(book => book.pages);
+const tasks = [SAMPLE_TASKS.desktop, SAMPLE_TASKS.v4].flatMap(of => [...of[11], ...of[12]]);
+const samples = [...pages, ...tasks].flatMap(({ title, text }) => (text ? [[title, text] as const] : []));
+const editorPages = Object.entries(EDITOR_PAGES);
+
+/** Makes some of the three changes of an edit. Returns what is wrong afterwards. */
+function edit(pages: readonly Page[], seed: number, changes: number[]) {
+  const [title, html] = chooseBy(randomOf(seed))(pages)!;
+  const lines = readLines(htmlToMarkdown(html));
+  const made = changes.flatMap(nth => editAtRandom(lines, chooseBy(randomOf(seed, nth))) ?? []);
+  const result = rewriteHtml(html, lines.map(({ text }) => text).join('\n'), gfmToHtml);
+  const damage = findDamage(html, lines, result, htmlToMarkdown(result));
+  return damage && { kind: damage.split(':')[0]!, story: [`Edit ${seed} of "${title}"`, ...made, `> ${damage}`].join('\n') };
+}
+
+/** Leaves out changes as long as the rest still fails. */
+function shortestFailure(pages: readonly Page[], seed: number) {
+  let changes = [1, 2, 3].slice(0, 1 + (seed % 3));
+  for (const nth of changes) {
+    const fewer = changes.filter(change => change !== nth);
+    if (edit(pages, seed, fewer)) changes = fewer;
+  }
+  return edit(pages, seed, changes);
+}
+
+test.each([...samples, ...editorPages])('"%s" is read line by line, and stays as it is when it is written again', (_, html) => {
+  const text = htmlToMarkdown(html);
+  expect(findDamage(html, readLines(text), rewriteHtml(html, text, gfmToHtml), text)).toBeUndefined();
+});
+
+test.each([
+  ['the sample pages', samples, 0.001],
+  ['pages of the usual editors', editorPages, 0.02],
+])('an agent changes in %s only what it has edited', (_, pages, most) => {
+  const seeds = onlySeed ? [Number(onlySeed)] : Array.from({ length: Number(stories ?? 500) }, (_, index) => index + 1);
+  const failures = seeds.flatMap(seed => shortestFailure(pages, seed) || []);
+  const kinds = [...new Set(failures.map(({ kind }) => kind))].map(kind => failures.filter(failure => failure.kind === kind));
+  const report = kinds.map(([first, ...others]) => `${1 + others.length} like this:\n${first!.story}`);
+  const summary = [`${failures.length} of ${seeds.length} edits have done damage.`, ...report].join('\n\n');
+  if (stories) console.log(summary);
+  expect(failures.length / seeds.length, summary).toBeLessThanOrEqual(most);
+});
