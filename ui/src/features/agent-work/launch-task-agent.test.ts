@@ -123,32 +123,37 @@ test.each<[string, World, Partial<AgentLaunchOptions>]>([
 test('Cancel ends the wait for a start at once, and takes it back until the server records it', async () => {
   const infoToast = vi.spyOn(toast, 'info').mockClear();
   const key = 'task-qd-40';
-  const folder = { path: '/worktrees/ALP-4', branch: 'fix' };
-  const options = {
-    task: { id: 40, source: 'qd' as const },
-    purpose: 'qa' as const,
-    choose: profileWithId(1),
-    asked: userAsks(),
-  };
-  function start(isCancelled: boolean) {
-    let finishFolder = () => {};
-    function makeWorktree() {
-      if (!isCancelled) return folder;
+  function start(cancelledAt?: 'folder' | 'record') {
+    const options = {
+      task: { id: 40, source: 'qd' as const },
+      purpose: 'qa' as const,
+      choose: profileWithId(1),
+      asked: userAsks(),
+    };
+    let goOn = () => {};
+    async function reach(place: typeof cancelledAt) {
+      if (place !== cancelledAt) return;
       cancelStart(key);
-      return new Promise<typeof folder>(resolve => (finishFolder = () => resolve(folder)));
+      await new Promise<void>(resolve => (goOn = resolve));
     }
+    async function makeWorktree() {
+      await reach('folder');
+      return { path: '/worktrees/ALP-4', branch: 'fix' };
+    }
+    const check = async (_: unknown, own?: object) => (own ? reach('record') : undefined);
     async function startAndWait() {
       const end = vi.fn();
-      void startUnlessCancelled(key, makeFinal => launchTaskAgent({ ...options, makeFinal })).then(end);
+      void startUnlessCancelled(key, makeFinal => launchTaskAgent({ ...options, check, makeFinal })).then(end);
       await vi.waitFor(() => expect(end).toHaveBeenCalledOnce());
-      expect(isStarting(key), 'another agent would get the same folder').toBe(isCancelled);
-      finishFolder();
+      expect(isStarting(key), 'another agent would get the same folder').toBe(cancelledAt !== undefined);
+      goOn();
       await vi.waitFor(() => expect(isStarting(key)).toBe(false));
     }
     return after(startAndWait, { handlers: { 'taskgit:ensure-worktree': makeWorktree } });
   }
-  expect(await start(true)).toEqual({ recorded: [], params: undefined, error: undefined });
-  expect((await start(false)).recorded).toHaveLength(1);
+  expect(await start('folder')).toEqual({ recorded: [], params: undefined, error: undefined });
+  expect((await start('record')).recorded).toHaveLength(1);
+  expect((await start()).recorded).toHaveLength(1);
   cancelStart(key);
   expect(infoToast.mock.calls).toEqual([['Cancelled before the agent has started.']]);
 });

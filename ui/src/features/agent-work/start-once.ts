@@ -34,23 +34,29 @@ export async function startOnce(key: string, start: () => Promise<unknown>, task
   }
 }
 
-/** For each start that can still be taken back, by its key: ends the wait of the form that has begun it. */
-const revocable = new Map<string, () => void>();
+/** For each start with Cancel, by its key: ends the wait of the form that has begun it. */
+const waits = new Map<string, () => void>();
+/** The keys of the starts that can still be taken back. */
+const revocable = new Set<string>();
 
 /**
  * For a dialog with Cancel, which ends the wait at once. Right before the server records the agent, `start` has to call `makeFinal`,
- * and ends if it returns false, since the start was cancelled. After that, the start cannot be taken back.
+ * and ends if it returns false, since the start was cancelled. After that, Cancel only ends the wait.
  */
 export const startUnlessCancelled = (key: string, start: (makeFinal: () => boolean) => Promise<unknown>): Promise<void> =>
   new Promise((resolve, reject) => {
     const run = async () => {
-      revocable.set(key, resolve);
-      await start(() => revocable.delete(key)).finally(() => revocable.delete(key));
+      waits.set(key, resolve);
+      revocable.add(key);
+      await start(() => revocable.delete(key)).finally(() => {
+        waits.delete(key);
+        revocable.delete(key);
+      });
     };
     startOnce(key, run).then(resolve, reject);
   });
 
 export function cancelStart(key: string): void {
-  revocable.get(key)?.();
+  waits.get(key)?.();
   if (revocable.delete(key)) toast.info('Cancelled before the agent has started.');
 }
