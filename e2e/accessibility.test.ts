@@ -173,7 +173,8 @@ async function unreachedIn(layer: Locator): Promise<string[]> {
     return { wanted, reached };
   }, CONTROLS);
   const unreached = () =>
-    walk.evaluate(({ wanted, reached }, groups) => {
+    walk.evaluate(async ({ wanted, reached }, groups) => {
+      await new Promise(resolve => setTimeout(resolve)); // a menu moves the focus only after the key's event
       const entered = new Set([...reached].flatMap(stop => stop?.closest(groups) ?? []));
       return wanted
         .filter(control => control.isConnected && !reached.has(control) && !entered.has(control.closest(groups)!))
