@@ -13,7 +13,7 @@ export interface Line {
 export const WORD = /\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+/gu;
 const IS_CHINESE = /\p{Script=Han}/u;
 /** Addresses, line breaks in cells and the marks of lines contain no words. */
-const NO_WORDS = String.raw`\]\([^)]*\)|https?:\S+|<br>|^\s*(?:#+|-|\d+\.)(?: |$)`;
+const NO_WORDS = String.raw`\]\([^)]*\)|https?:\S+|<br>|^\s*(?:#+|-|\d+\.)(?: |$)(?:\[[ x]\])?`;
 const MARK_OR_WORD = new RegExp(`(${NO_WORDS})|${WORD.source}`, 'gu');
 
 function kindOf(text: string, isCode = false): Line['kind'] {
@@ -32,7 +32,7 @@ export function readLines(markdown: string): Line[] {
     const isFence = /^\s*```/.test(text);
     if (isFence) isCode = !isCode;
     const kind = isFence ? 'fence' : kindOf(text, isCode);
-    const words = kind === 'code' ? text : text.replace(/^\s*(?:#+|-|\d+\.)(?=\s|$)|\|/g, '');
+    const words = kind === 'code' ? text : text.replace(/^\s*(?:#+|-|\d+\.)(?=\s|$)(?: \[[ x]\])?|\|/g, '');
     const hasWords = words.trim() && kind !== 'fence' && kind !== 'rule';
     return hasWords ? { text, kind, old: count++ } : { text, kind };
   });

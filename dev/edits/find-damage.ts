@@ -6,13 +6,12 @@ import { isInLine, piecesOf, readPage, type Around, type PageLine, type Piece } 
 type Which = (around: Around) => boolean;
 
 /** What an agent sees as Markdown. It can be written in another way. */
-const SEEN = /^<(?:strong|b|em|i|code|a href="https?:[^"]*")>$/;
+const SEEN = /^<(?:strong|b|em|i|code|a [^>]*)>$/;
 const TAG = /<(\/?[a-z][^\s<>/]*)(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
 const BOX = /<input|checked|checklist/;
 const TICK = /<input[^>]* checked|checked="true"|="checked"|--checked/;
 
 const isMention: Which = ({ tag }) => /^<span [^>]*(?:\bmention\b|data-user=)/.test(tag);
-const isHiddenLink: Which = ({ name, tag }) => name === 'a' && !/ href="https?:/.test(tag);
 
 /** A browser closes, moves or leaves out what is wrong, so that other tags come out. It also adds a `tbody`. */
 function isWellFormed(html: string): boolean {
@@ -67,11 +66,9 @@ function damageInLine(before: PageLine, after: PageLine): string | undefined {
 
   const next = was[oldEnd]?.path ?? [];
   const onBothSides = (was[start - 1]?.path ?? []).filter(around => next.includes(around));
-  const allowed = [...onBothSides, ...was.slice(start, oldEnd).flatMap(({ path }) => path)].map(({ tag }) => tag);
   for (const piece of now.slice(start, newEnd)) {
     const isOutside = onBothSides.some(around => stays(around) && !piece.path.some(({ tag }) => tag === around.tag));
-    const isInLink = piece.path.some(around => isHiddenLink(around) && !allowed.includes(around.tag));
-    if (isOutside || isInLink) return `${formOf(piece)} is new between ${onBothSides.map(({ tag }) => tag).join('')}`;
+    if (isOutside) return `${formOf(piece)} is new between ${onBothSides.map(({ tag }) => tag).join('')}`;
   }
   return undefined;
 }
@@ -85,13 +82,18 @@ function tickOf({ pieces }: PageLine): 'ticked' | 'open' | undefined {
   return BOX.test(marks) ? 'open' : undefined;
 }
 
-/** Outside code and at its end, blank lines mean nothing, nor do the numbers of lists and blanks at the end of a line. */
+/** Outside code and at its end, blank lines mean nothing, nor do the numbers of lists and blanks at the end of a line. A new item can get a tick box. */
 const readingOf = (lines: Line[]) =>
   lines
     .filter(
       ({ old, kind }, at) => old !== undefined || /fence|rule/.test(kind) || (kind === 'code' && lines[at + 1]?.kind !== 'fence'),
     )
-    .map(({ text }) => text.trimEnd().replace(/^(\s*)\d+(?=\. )/, '$11'));
+    .map(({ text }) =>
+      text
+        .trimEnd()
+        .replace(/^(\s*)\d+(?=\. )/, '$11')
+        .replace(/^(\s*(?:-|\d+\.) )\[ \] /, '$1'),
+    );
 
 /** Returns the first thing that is wrong. `written` is the edited Markdown, and `read` is what the new page reads as. */
 export function findDamage(stored: string, written: Line[], result: string, read: string): string | undefined {
@@ -106,12 +108,9 @@ export function findDamage(stored: string, written: Line[], result: string, read
 
   const [had, has] = [before, after].map(({ things }) => things.toSorted().join('\n'));
   if (had !== has) return `Other pictures or embedded things:\n${had}\nare now\n${has}`;
-  for (const around of after.elements.filter(element => isMention(element) || isHiddenLink(element))) {
-    const old = before.elements.filter(({ tag }) => tag === around.tag).map(({ words }) => words);
-    const isSame = isMention(around)
-      ? old.includes(around.words)
-      : piecesOf(around.words).some(word => old.join(' ').includes(word));
-    if (!isSame) return `A link or mention is on other words: ${around.tag}${around.words}`;
+  for (const around of after.elements.filter(isMention)) {
+    const isSame = before.elements.some(({ tag, words }) => tag === around.tag && words === around.words);
+    if (!isSame) return `A mention is on other words: ${around.tag}${around.words}`;
   }
 
   const lines = written.filter((_, at) => texts[at]!.old !== undefined);

@@ -2,20 +2,32 @@
 import { micromark } from 'micromark';
 import { gfm, gfmHtml } from 'micromark-extension-gfm';
 import { linesToHtml } from '../../contract/html-text.js';
-import { isCode, markdownLines } from './markdown-lines.js';
+import { isCode, isRow, markdownLines } from './markdown-lines.js';
 
-/** Twice the length of a line can take four times as long to parse. Only a confused agent writes longer lines. */
-const MAX_LINE_CHARS = 20_000;
+/** With twice as many marks, a line takes four times as long to parse. Only a confused agent writes more than these. */
+const MOST_MARKS = 10_000;
+const MARK = /[*_~`[\]<>]|(?:[-+]|\d[.)])\s/g;
+const isEndless = (line: string) => (line.match(MARK)?.length ?? 0) > MOST_MARKS;
 
-/** Each line stays a line, as agents mean it. Markdown would join those of a paragraph. */
+/** Each line stays a line, as agents mean it. Markdown would join those of a paragraph, or add one to the table above it. */
 const withBreaks = (markdown: string) =>
   markdownLines(markdown)
-    .map(line => (isCode(line) ? line.source : `${line.source}  `))
+    .map((line, at, lines) => {
+      const endsTable = isRow(line) && !lines[at + 1]?.mark.startsWith('|');
+      return isCode(line) ? line.source : `${line.source.replace(/\\$/, '')}  ${endsTable ? '\n' : ''}`;
+    })
     .join('\n');
 
+/** Agents also write a few tags, such as "<br>" in a table. All others are a part of the text. */
+const TAG = /<(code|pre)\b[^]*?<\/\1>|&lt;(br ?\/?|\/?(?:b|i|u|s|em|strong|del|sub|sup|kbd|mark))&gt;/g;
+
 export function gfmToHtml(markdown: string): string {
-  if (markdown.split('\n').some(line => line.length > MAX_LINE_CHARS)) return linesToHtml(markdown);
-  const html = micromark(withBreaks(markdown), { extensions: [gfm()], htmlExtensions: [gfmHtml()] });
-  // Descriptions show no tick boxes.
-  return html.replaceAll('<br />\n', '<br>').replace(/<input [^>]*>/g, box => (box.includes('checked') ? '[x]' : '[ ]'));
+  if (markdown.split('\n').some(isEndless)) return linesToHtml(markdown);
+  return (
+    micromark(withBreaks(markdown), { extensions: [gfm()], htmlExtensions: [gfmHtml()] })
+      .replaceAll('<br />\n', '<br>')
+      .replace(TAG, (all, _, tag?: string) => (tag ? `<${tag}>` : all))
+      // Descriptions show no tick boxes.
+      .replace(/<input [^>]*>/g, box => (box.includes('checked') ? '[x]' : '[ ]'))
+  );
 }

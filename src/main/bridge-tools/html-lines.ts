@@ -1,6 +1,7 @@
 // HTML as the lines that people see, and as agents read them in Markdown.
+import { hasTickBox, isTicked } from './tick-boxes.js';
 import { rowOf, type WrittenLine } from './markdown-lines.js';
-import { blocksIn, firstOf, sharedBy, type Element, type Leaf, type Path } from './html-leaves.js';
+import { blocksIn, firstOf, sharedBy, wordsOf, type Element, type Leaf, type Path } from './html-leaves.js';
 
 export interface Line extends Omit<WrittenLine, 'source'> {
   /** The blocks in which it stands. */
@@ -16,10 +17,10 @@ export interface Cell {
   lines: Line[];
 }
 
-/** A part of a line's text as agents read it. Marks have no leaf. */
+/** A word or sign of a line as agents read it, or a mark, which has no leaves. In "m²", a part of a word is raised. */
 export interface Piece {
   read: string;
-  leaf?: Leaf;
+  leaves: Leaf[];
   /** What follows and cannot be read, such as a picture. */
   unread: Leaf[];
 }
@@ -27,7 +28,7 @@ export interface Piece {
 const CELL = /^t[dh]$/;
 
 export const isBreak = (leaf: Leaf | undefined) => leaf?.html.startsWith('<br') ?? false;
-const isBlank = ({ text }: Leaf) => text.trim() === '';
+export const isBlank = ({ text }: Leaf) => text.trim() === '';
 
 /** The places of the lists in a path that belong to the same cell. */
 export function listsIn(path: Path): number[] {
@@ -35,15 +36,24 @@ export function listsIn(path: Path): number[] {
   return [...path.keys()].filter(at => at > cell && /^[ou]l$/.test(path[at]!.name));
 }
 
-const ADDRESS = / href="(https?:[^"]*)"/;
+const PAGE_OR_TASK = / data-(docref|task)="(\d+)"/;
+/** The address of a link, as agents read it. Those to pages and tasks of the servers have only a number. */
+function targetOf({ name, start }: Element): string | undefined {
+  const [, kind, id] = PAGE_OR_TASK.exec(start) ?? [];
+  if (id) return `#qv-${kind === 'task' ? 'task' : 'wiki'}-${id}`;
+  const address = name === 'a' ? / href="([^"]+)"/.exec(start)?.[1] : undefined;
+  return address?.replaceAll('&amp;', '&').replace(/[()\s]/g, sign => `%${sign.charCodeAt(0).toString(16)}`);
+}
+
 /** The end of what Markdown writes around the content of an element, if there is a mark for it. */
-export function markOf({ name, start }: Element): string | undefined {
+export function markOf(element: Element): string | undefined {
+  const { name, start } = element;
   if (name === 'b' || name === 'strong') return /font-weight:\s*(?:normal|400)/.test(start) ? undefined : '**';
   if (name === 'i' || name === 'em') return '*';
   if (name === 'code') return '`';
-  const [, address] = (name === 'a' && ADDRESS.exec(start)) || [];
-  const withoutSigns = address?.replaceAll('&amp;', '&').replace(/[()\s]/g, sign => `%${sign.charCodeAt(0).toString(16)}`);
-  return withoutSigns && `](${withoutSigns})`;
+  if (name === 's' || name === 'del' || name === 'strike') return '~~';
+  const target = targetOf(element);
+  return target && `](${target})`;
 }
 const startOf = (end: string) => (end.startsWith(']') ? '[' : end);
 
@@ -55,30 +65,34 @@ function marksOf(path: Path): string[] {
 
 /** What agents read of a line. Its first piece is empty. */
 export function piecesOf(leaves: readonly Leaf[]): Piece[] {
-  const pieces: Piece[] = [{ read: '', unread: [] }];
-  const add = (read: string, leaf?: Leaf) => pieces.push({ read, ...(leaf && { leaf }), unread: [] });
+  const pieces: Piece[] = [{ read: '', leaves: [], unread: [] }];
   let open: string[] = [];
   /** Blanks belong to no mark if it ends or begins there, and are not read at the ends of a line. */
   let waiting: Leaf[] = [];
   const change = (marks: string[], isEnd = false) => {
-    const blanks = waiting.filter(({ text }) => text).map(({ path }) => sharedBy(open, marksOf(path)));
-    const shared = Math.min(sharedBy(open, marks), ...blanks);
-    for (const end of open.slice(shared).toReversed()) add(end);
-    let hasBlank = pieces.length === 1 || isEnd;
+    const blanks = waiting.filter(({ text }) => text);
+    const shared = Math.min(sharedBy(open, marks), ...blanks.map(({ path }) => sharedBy(open, marksOf(path))));
+    for (const end of open.slice(shared).toReversed()) pieces.push({ read: end, leaves: [], unread: [] });
+    const first = pieces.length === 1 || isEnd ? undefined : blanks[0];
     for (const leaf of waiting) {
-      if (leaf.text && !hasBlank) add(' ', leaf);
-      else if (!leaf.text) pieces.at(-1)!.unread.push(leaf);
-      hasBlank ||= leaf.text !== '';
+      if (leaf === first) pieces.push({ read: ' ', leaves: [leaf], unread: [] });
+      else if (!leaf.text || pieces.length === 1) pieces.at(-1)!.unread.push(leaf);
     }
-    for (const end of marks.slice(shared)) add(startOf(end));
+    for (const end of marks.slice(shared)) pieces.push({ read: startOf(end), leaves: [], unread: [] });
     [open, waiting] = [marks, []];
   };
   for (const leaf of leaves) {
-    if (isBlank(leaf)) waiting.push(leaf);
-    else {
-      change(marksOf(leaf.path));
-      add(leaf.text, leaf);
+    if (isBlank(leaf)) {
+      waiting.push(leaf);
+      continue;
     }
+    const isNext = waiting.length === 0;
+    const count = pieces.length;
+    change(marksOf(leaf.path));
+    const last = pieces.at(-1)!;
+    const isSameWord = isNext && last.leaves.length > 0 && count === pieces.length && wordsOf(last.read + leaf.text).length === 1;
+    if (isSameWord) pieces[pieces.length - 1] = { ...last, read: last.read + leaf.text, leaves: [...last.leaves, leaf] };
+    else pieces.push({ read: leaf.text, leaves: [leaf], unread: [] });
   }
   change([], true);
   return pieces;
@@ -135,7 +149,8 @@ export function linesOf(leaves: readonly Leaf[]): Line[] {
       numbers.set(list, number);
       begun.add(item);
       line.depth--;
-      mark = (list.name === 'ol' ? `${number}. ` : '- ') + mark;
+      const box = words.path.find(hasTickBox);
+      mark = (list.name === 'ol' ? `${number}. ` : '- ') + (box ? `[${isTicked(box) ? 'x' : ' '}] ` : '') + mark;
     }
     const text = piecesOf(group).map(({ read }) => read);
     lines.push({ ...line, mark, text: text.join('') });

@@ -2,7 +2,7 @@
 import { diffArrays } from 'diff';
 import { wordsOf } from './html-leaves.js';
 import type { Line } from './html-lines.js';
-import { isCode, isItem } from './markdown-lines.js';
+import { isCode, isItem, markdownLines } from './markdown-lines.js';
 
 export interface Origin {
   /** The place of the old line. */
@@ -13,13 +13,15 @@ export interface Origin {
 
 type Readable = Pick<Line, 'mark' | 'text' | 'depth'>;
 
-/** Steps are counted again, so their numbers do not matter. */
-const kindOf = ({ mark }: Readable) => mark.replace(/\d+/, '1');
+/** Steps are counted again, so their numbers do not matter, and an item is the same whether it is ticked or not. */
+const withoutState = (line: string) => line.replace(/^\d+(?=\.)/, '1').replace(/(?<=^\S+ )\[[ xX]\] /, '');
 
-/** A line as it was read. People also type "- a" where there is no list. */
-function readingOf(line: Readable): string {
-  return isCode(line) ? line.text : `${kindOf(line)}${line.text}`.replace(/\s+/g, ' ').trim();
-}
+const readingOf = (line: Readable): string =>
+  isCode(line)
+    ? line.text
+    : withoutState(line.mark + line.text)
+        .replace(/\s+/g, ' ')
+        .trim();
 
 export const isSameText = (line: Readable, written: Readable) => readingOf(line) === readingOf(written);
 
@@ -28,12 +30,16 @@ const MOST_CHANGES = 500;
 
 /** The old line of each new one, or undefined if there is none. */
 export function originsOf(old: readonly Readable[], now: readonly Readable[]): (Origin | undefined)[] {
-  const describe = (line: Readable) => ({
-    reading: readingOf(line),
-    kind: kindOf(line),
-    depth: isItem(line) ? line.depth : 0,
-    words: new Set(wordsOf(line.text.toLowerCase()).filter(word => word.trim())),
-  });
+  const describe = (line: Readable) => {
+    // People also type "- a" where there is no list.
+    const typed = line.mark ? line : { ...line, ...markdownLines(line.text)[0], depth: line.depth };
+    return {
+      reading: readingOf(line),
+      kind: withoutState(typed.mark),
+      depth: isItem(typed) ? line.depth : 0,
+      words: new Set(wordsOf(typed.text.toLowerCase()).filter(word => word.trim())),
+    };
+  };
   const [before, after] = [old.map(describe), now.map(describe)];
   const origins: (Origin | undefined)[] = now.map(() => undefined);
   const free = new Set(old.keys());

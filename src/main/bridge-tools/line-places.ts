@@ -1,7 +1,8 @@
 // Where a line stands that is new or has moved: in which lists, tables and other blocks.
-import { blocksIn, sharedBy, type Leaf, type Path } from './html-leaves.js';
+import { blocksIn, sharedBy, wordsOf, type Leaf, type Path } from './html-leaves.js';
 import { listsIn, type Line } from './html-lines.js';
 import { isItem, isRow } from './markdown-lines.js';
+import { hasTickBox, withTick } from './tick-boxes.js';
 
 export interface Place {
   around: Path;
@@ -80,23 +81,27 @@ export function moveTo(line: Line, { around, replaced }: Place): Line {
   return { ...line, path: [...around, ...line.path.slice(replaced)], leaves: line.leaves.map(move), after: line.after.map(move) };
 }
 
-/** A new item looks like one beside it in its list: it has a tick box, too, but without a tick. */
+/** A new item looks like one beside it in its list. For example, it has a tick box, too. */
 export function inFormOfList(line: Line, beside: Beside): Line {
   const list = listsIn(line.path).at(-1)!;
   const like = beside.find(other => isItem(other) && listsIn(other.path).at(-1) === list && other.path[list] === line.path[list]);
   if (!like) return line;
   const { path } = like.leaves.find(({ text }) => text.trim())!;
   const end = Math.max(blocksIn(path), path.findLastIndex(({ start }) => start.includes('label')) + 1);
+  // Without a list of tick boxes, "[x]" is text.
+  const written = path.some(hasTickBox) && /^\[(.)\] /.exec(line.text);
+  const isTicked = written && written[1] !== ' ';
   const form = path.slice(0, end).map((element, at) => {
     if (at <= list) return element;
-    const start = element.start
-      .replace(/ (?:checked|id|value)(?:="[^"]*")?/g, '')
-      .replace(/[\w-]+-checked(?=[ "])/, '')
-      .replace('-checked="true"', '-checked="false"')
-      .replace('="checked"', '="unchecked"');
+    const start = withTick(element.start, Boolean(isTicked))
+      .replace(/ (?:id|value)="[^"]*"/g, '')
+      .replace(/[\w-]+-checked(?=[ "])/, '');
     return { ...element, start };
   });
   const blank = like.leaves.slice(0, like.leaves[0]!.text.trim() ? 0 : 1);
-  const leaves = [...blank, ...line.leaves].map(leaf => ({ ...leaf, path: [...form, ...leaf.path.slice(line.path.length)] }));
+  const leaves = [...blank, ...line.leaves.slice(written ? wordsOf(written[0]).length : 0)].map(leaf => ({
+    ...leaf,
+    path: [...form, ...leaf.path.slice(line.path.length)],
+  }));
   return { ...line, path: form.slice(0, blocksIn(form)), leaves };
 }

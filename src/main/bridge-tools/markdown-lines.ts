@@ -1,7 +1,7 @@
 // The lines of Markdown, in the form of those of HTML (html-lines.ts).
 
 export interface WrittenLine {
-  /** What stands before the text, such as "## ", "- ", "1. ", "|" for a row of a table, or "```" for code. */
+  /** What stands before the text, such as "## ", "- ", "1. ", "- [x] ", "|" for a row of a table, or "```" for code. */
   mark: string;
   /** In how many list items the line stands, without the one that it begins. */
   depth: number;
@@ -13,11 +13,13 @@ export interface WrittenLine {
 /** A line, or a block of code. Its first line can name a language, but "```npm test```" is code within a line. */
 const LINE = /([^\S\n]*)(?:(`{3,})[^`\n]*(?:\n([^]*?))?(?:\n[^\S\n]*\2`*[^\S\n]*(?=\n|$)|$)|(.*))(?:\n|$)/gy;
 const RULE = /\|(?=[\s:|]*-)[\s:|-]*\|$/;
-const MARK = new RegExp(String.raw`^(?:${RULE.source}|\|(?=.*\|$)|(?:[-*]\s+|\d+[.)]\s+)?(?:#{1,6}\s+)?)`);
+const MARK = new RegExp(String.raw`^(?:${RULE.source}|\|(?=.*\|$)|(?:(?:[-*]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)?(?:#{1,6}\s+)?)`);
 
 export const isRow = ({ mark }: Pick<WrittenLine, 'mark'>) => mark === '|';
 export const isItem = ({ mark }: Pick<WrittenLine, 'mark'>) => /^(?:-|\d+\.) /.test(mark);
 export const isCode = ({ mark }: Pick<WrittenLine, 'mark'>) => mark === '```';
+/** Whether an item is ticked; undefined if it has no tick box. */
+export const tickIn = ({ mark }: Pick<WrittenLine, 'mark'>) => (mark.includes('[') ? /\[x\]/i.test(mark) : undefined);
 /** Whether the line only stands below the first row of a table. */
 export const isRule = ({ mark }: Pick<WrittenLine, 'mark'>) => RULE.test(mark);
 

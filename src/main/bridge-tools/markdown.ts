@@ -8,15 +8,21 @@ export function inline(escaped: string): string {
   const aside: string[] = [];
   const keep = (html: string) => `<${aside.push(html) - 1}>`;
   const withoutCode = escaped.replace(/`([^`]+)`/g, (_, code: string) => keep(`<code>${code}</code>`));
-  return replaceLinks(withoutCode, (label, address) => `${keep(`<a href="${address}">`)}${label}</a>`)
+  return replaceLinks(withoutCode, (label, address) => `${keep(linkTo(address))}${label}</a>`)
     .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
     .replace(/(^|[^*])\*([^*\s][^*]*)\*/g, '$1<em>$2</em>')
     .replace(/<(\d+)>/g, (_, at: string) => aside[Number(at)]!);
 }
 
+/** The start of a link. Pages and tasks of the servers have a number in place of an address. */
+export function linkTo(address: string): string {
+  const [, kind, id] = /^#qv-(wiki|task)-(\d+)$/.exec(address) ?? [];
+  return id ? `<a data-${kind === 'task' ? 'task' : 'docref'}="${id}">` : `<a href="${address}">`;
+}
+
 /** Replaces each [label](http...), found by its "](": one pattern for all of it would take quadratic time on a long run of "[". */
 function replaceLinks(text: string, link: (label: string, address: string) => string): string {
-  const target = /(https?:\/\/[^\s)<]+)(\)?)/y;
+  const target = /(https?:\/\/[^\s)<]+|#qv-(?:wiki|task)-\d+)(\)?)/y;
   let html = '';
   let done = 0;
   let next = 0;
@@ -38,13 +44,13 @@ function replaceLinks(text: string, link: (label: string, address: string) => st
 
 const inlineLine = (line: string) => inline(escapeHtml(line));
 
-export function markdownToHtml(markdown = ''): string {
+export function markdownToHtml(markdown = '', toInline = inlineLine): string {
   const html: string[] = [];
   let list = '';
   let paragraph: string[] = [];
 
   const endParagraph = () => {
-    if (paragraph.length > 0) html.push(`<p>${paragraph.map(inlineLine).join('<br>')}</p>`);
+    if (paragraph.length > 0) html.push(`<p>${paragraph.map(line => toInline(line)).join('<br>')}</p>`);
     paragraph = [];
   };
   /** `first` is the number of the first item: code or a list between two steps ends their list, and the next one has to count on. */
@@ -64,10 +70,10 @@ export function markdownToHtml(markdown = ''): string {
       html.push(`<pre><code>${escapeHtml(text)}</code></pre>`);
     } else if (isItem(line)) {
       startList(number ? 'ol' : 'ul', Number(number ?? 1));
-      html.push(`<li>${inlineLine(mark.replace(/^\S+ /, '') + text)}</li>`);
+      html.push(`<li>${toInline(mark.replace(/^\S+ /, '') + text)}</li>`);
     } else if (mark.startsWith('#')) {
       startList('');
-      html.push(`<h${mark.trim().length}>${inlineLine(text)}</h${mark.trim().length}>`);
+      html.push(`<h${mark.trim().length}>${toInline(text)}</h${mark.trim().length}>`);
     } else {
       if (list || source.startsWith('\n')) startList('');
       paragraph.push(source.replace(/^\n+/, ''));

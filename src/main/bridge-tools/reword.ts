@@ -2,105 +2,140 @@
 import { diffArrays } from 'diff';
 import { gfmToHtml } from './gfm-to-html.js';
 import { blocksIn, leavesOf, sharedBy, textLeaf, wordsOf, type Element, type Leaf, type Path } from './html-leaves.js';
-import { markOf, piecesOf } from './html-lines.js';
+import { isBlank, markOf, piecesOf } from './html-lines.js';
+import { linkTo } from './markdown.js';
 
-/** Stands for the words of the old line while Markdown is converted. Nobody types these characters. */
+/** With more changes than these, a comparison would take seconds. Then all is new. */
+const MOST_CHANGES = 2000;
+const compare = (old: string[], now: string[]) =>
+  diffArrays(old, now, { maxEditLength: MOST_CHANGES }) ?? [
+    { value: old, removed: true, added: false },
+    { value: now, removed: false, added: true },
+  ];
+
+/** In code, all signs are what they are. */
+export function rewordCode(leaves: readonly Leaf[], code: string): Leaf[] {
+  const rest = [...leaves];
+  let { path } = leaves[0]!;
+  const old = leaves.map(({ text }) => text || '\n');
+  return compare(old, wordsOf(code)).flatMap(({ value, added, removed }) => {
+    if (added) return value.map(word => textLeaf(path, word));
+    const same = rest.splice(0, value.length);
+    path = same.at(-1)!.path;
+    return removed ? [] : same;
+  });
+}
+
+/** These characters stand for the old words while Markdown is converted. Nobody types them. */
 const FIRST_SIGN = 0x100000;
 const signOf = (nth: number) => String.fromCodePoint(FIRST_SIGN + nth);
-/** Whether "**" begins or ends bold words depends on the signs beside it. */
-const EDGE = '\u{1D800}';
-/** The first sign stands before all text, so that "1. " or "#" in it begins no list and no heading. */
-const convert = (line: string) =>
-  leavesOf(gfmToHtml(signOf(0) + line).replaceAll(EDGE, ''))
-    .slice(1)
-    .map(leaf => ({ ...leaf, path: leaf.path.slice(1) }));
+/** Stands beside what is no word, since that decides whether "**" begins or ends bold words. */
+const EDGE = '\u237D';
 
-/** The HTML of a new line, without a block around it. */
-export const inlineLeaves = (line: string): Leaf[] => convert(line);
-
-/** Links that Markdown does not show belong to their words only, and mentions to all of theirs. */
-const isMention = ({ start }: Element) => /mention/i.test(start);
-const isBound = (element: Element) => isMention(element) || (element.name === 'a' && !markOf(element));
-
-/** With more changes than these, a comparison would take seconds. */
-const MOST_CHANGES = 2000;
-
-const isBlank = (text: string) => text.trim() === '';
-
-export function reword(leaves: readonly Leaf[], text: string, isCode: boolean): Leaf[] {
-  const pieces = isCode
-    ? [{ read: '', unread: [] as Leaf[] }, ...leaves.map(leaf => ({ read: leaf.text || '\n', leaf, unread: [] as Leaf[] }))]
-    : piecesOf(leaves);
-  const oldWords = pieces.slice(1).map(({ read }) => (isCode || !isBlank(read) ? read : ' '));
-  const newWords = wordsOf(text).map(word => (isCode || !isBlank(word) ? word : ' '));
-  const changes = diffArrays(oldWords, newWords, { maxEditLength: MOST_CHANGES }) ?? [
-    { value: oldWords, removed: true, added: false },
-    { value: newWords, removed: false, added: true },
-  ];
-  const kept: Leaf[] = [];
-  const keep = (leaf: Leaf) => {
-    if (!isCode && /^\s$/.test(leaf.text) && leaf.text !== '\u00a0') return ' ';
-    const sign = signOf(kept.push(leaf));
-    return isCode || /[\p{L}\p{M}\p{N}_]/u.test(leaf.text) || !leaf.text ? sign : EDGE + sign + EDGE;
+/** The HTML of a line, without a block around it. The sign before it keeps "1. " and "#" from beginning a list or a heading. */
+export function inlineLeaves(line: string): Leaf[] {
+  const leaves = leavesOf(gfmToHtml(signOf(0) + EDGE + line).replaceAll(EDGE, '')).slice(1);
+  const links = new Map<Element, Element>();
+  const elementOf = (element: Element) => {
+    const [, page] = / href="(#qv-[^"]*)"/.exec(element.start) ?? [];
+    if (page && !links.has(element)) links.set(element, { ...element, start: linkTo(page) });
+    return links.get(element) ?? element;
   };
-  /** The old words that have been replaced behind each kept one. */
-  const replaced: Leaf[][] = [];
-  let line = pieces[0]!.unread.map(keep).join('');
-  let at = 1;
-  for (const { value, added, removed } of changes) {
-    if (added) {
-      line += value.join('');
-      continue;
-    }
-    for (const read of value) {
-      const { leaf, unread } = pieces[at++]!;
-      if (removed && leaf && !isBlank(leaf.text)) (replaced[kept.length] ??= []).push(leaf);
-      if (!removed) line += leaf ? keep(leaf) : read;
-      line += unread.map(keep).join('');
+  return leaves.map(leaf => ({ ...leaf, path: leaf.path.slice(1).map(elementOf) }));
+}
+
+const isMention = ({ start }: Element) => /mention/i.test(start);
+/** The mentions of people in a text. Agents see only their names, so in a new line each of these is a mention again. */
+export function mentionsIn(leaves: readonly Leaf[]): Leaf[][] {
+  const mentions = new Map<Element, Leaf[]>();
+  for (const leaf of leaves) {
+    const at = leaf.path.findIndex(isMention);
+    if (at < 0) continue;
+    const inside = { ...leaf, path: leaf.path.slice(at) };
+    if (!mentions.get(leaf.path[at]!)?.push(inside)) mentions.set(leaf.path[at]!, [inside]);
+  }
+  return [...mentions.values()];
+}
+export function withMentions(leaves: Leaf[], mentions: readonly Leaf[][]): Leaf[] {
+  const isNameAt = (at: number, nth: number, { text }: Leaf) =>
+    leaves[at + nth]?.text === text && leaves[at + nth]!.path.length === leaves[at]!.path.length;
+  const found = (at: number) => mentions.find(names => names.every((name, nth) => isNameAt(at, nth, name)));
+  const all: Leaf[] = [];
+  for (let at = 0; at < leaves.length; at++) {
+    const { path } = leaves[at]!;
+    const names = path.some(({ name }) => name === 'code') ? undefined : found(at);
+    all.push(...(names?.map(name => ({ ...name, path: [...path, ...name.path] })) ?? [leaves[at]!]));
+    if (names) at += names.length - 1;
+  }
+  return all;
+}
+
+/** Changes words in a line. The marks of Markdown are then around those words around which they are written. */
+export function reword(leaves: readonly Leaf[], text: string): Leaf[] {
+  const pieces = piecesOf(leaves);
+  const kept: Leaf[] = [];
+  /** What is around all old words that are replaced behind each kept one. */
+  const replaced: Path[] = [];
+  const keep = (leaf: Leaf) => {
+    const isWrittenLink = /^https?:/.test(leaf.text) && leaf.path.some(({ name }) => name === 'a');
+    if (/^[ \t\r\n]+$/.test(leaf.text)) return ' ';
+    // An address alone is a link, too.
+    if (isWrittenLink) return leaf.text;
+    const sign = signOf(kept.push(leaf));
+    return /^(?:[\p{L}\p{M}\p{N}_]|$)/u.test(leaf.text) ? sign : EDGE + sign + EDGE;
+  };
+  const wordOf = (read: string) => read.replace(/^\s+$/, ' ').replace(/^\\(?=.)/, '');
+  const old = pieces.map(({ read }) => wordOf(read));
+  let line = '';
+  for (const { value, added, removed } of compare(old, ['', ...wordsOf(text).map(wordOf)])) {
+    if (added) line += value.join('');
+    else {
+      for (const { read, leaves, unread } of pieces.splice(0, value.length)) {
+        if (!removed) line += leaves.map(keep).join('') || read;
+        for (const { path } of removed && read.trim() ? leaves : []) {
+          const around = replaced[kept.length] ?? path;
+          replaced[kept.length] = path.slice(0, sharedBy(path, around));
+        }
+        line += unread.map(keep).join('');
+      }
     }
   }
 
-  const isKept = new Set(kept);
-  const withoutBlanks = text.replace(/[\s*]/g, '');
-  const isWhole = (words: Leaf[]) =>
-    words.every(word => isKept.has(word)) && withoutBlanks.includes(words.map(word => word.text).join(''));
-  const lost = new Set(
-    [...new Set(leaves.flatMap(leaf => leaf.path))].filter(isBound).filter(element => {
-      const words = leaves.filter(leaf => !isBlank(leaf.text) && leaf.path.includes(element));
-      return isMention(element) ? !isWhole(words) : !words.some(word => isKept.has(word));
-    }),
-  );
-  const blocks = leaves.find(leaf => !isBlank(leaf.text))!.path;
-  const outside = blocks.slice(0, blocksIn(blocks));
-  /** The elements around a word: those that it had, with the marks that it has now. */
-  const around = (path: Path, marks: Path): Path => {
-    const inner = path.slice(outside.length).filter(element => !lost.has(element));
-    if (isCode) return [...outside, ...inner];
-    const isLink = ({ name }: Element) => name === 'a';
-    const isMarked = (element: Element, by: Path) => by.some(mark => markOf(mark) === markOf(element));
-    return [
-      ...outside,
-      ...inner.filter(element => (markOf(element) ? isMarked(element, marks) : !(isLink(element) && marks.some(isLink)))),
-      ...marks.filter(mark => !isMarked(mark, inner)),
-    ];
-  };
-  const converted = isCode ? wordsOf(line).map(word => textLeaf([], word)) : convert(line);
-  let last = 0;
-  let words = 0;
-  return converted.map(leaf => {
-    const nth = (leaf.text.codePointAt(0) ?? 0) - FIRST_SIGN;
-    const old = kept[nth - 1];
-    if (old) {
-      [last, words] = [nth, 0];
-      return { ...old, path: around(old.path, leaf.path) };
+  const { path } = leaves.find(leaf => !isBlank(leaf))!;
+  const blocks = path.slice(0, blocksIn(path));
+  const converted = inlineLeaves(line).map(leaf => {
+    const sign = (leaf.text.codePointAt(0) ?? 0) - FIRST_SIGN;
+    return { leaf, sign, old: kept[sign - 1] };
+  });
+  /** The old element for each new one that has the same mark around some of the same words. */
+  const oldOf = new Map<Element, Element>();
+  for (const { leaf, old } of converted) {
+    for (const element of leaf.path) {
+      const same = old?.path.find(other => markOf(other) === markOf(element));
+      if (same) oldOf.set(element, same);
     }
-    const instead = replaced[last] ?? [];
-    const [before, next] = [kept[last - 1]?.path, kept[last]?.path];
-    const free = (path: Path = []) => path.filter(element => !isBound(element));
-    const path =
-      instead[Math.min(words, instead.length - 1)]?.path ??
-      (before && next ? before.slice(0, sharedBy(before, next)) : free(before ?? next));
-    if (!isBlank(leaf.text)) words++;
+  }
+  const around = (path: Path, marks: Path): Path => {
+    const now = marks.map(element => oldOf.get(element) ?? element);
+    const mention = path.findIndex(isMention);
+    const left = path
+      .slice(blocks.length, mention < 0 ? undefined : mention)
+      .filter(element => !markOf(element) || now.includes(element));
+    return [...blocks, ...left, ...now.filter(element => !left.includes(element))];
+  };
+  let last = 0;
+  const changed = converted.map(({ leaf, sign, old }) => {
+    if (old) last = sign;
+    if (old) return { ...old, path: around(old.path, leaf.path) };
+    const [before = kept[last], next = before] = [kept[last - 1], kept[last]];
+    const path = replaced[last] ?? before?.path.slice(0, sharedBy(before.path, next!.path)) ?? blocks;
     return { ...leaf, path: around(path, leaf.path) };
+  });
+  // A blank between two words stands in what both have in common.
+  return changed.map((leaf, at) => {
+    const [before, next] = [changed[at - 1], changed[at + 1]];
+    return isBlank(leaf) && leaf.text && before && next
+      ? { ...leaf, path: before.path.slice(0, sharedBy(before.path, next.path)) }
+      : leaf;
   });
 }

@@ -6,6 +6,7 @@ import { rewriteHtml } from './rewrite-html.js';
 
 const BO = '<span class="wkd-mention user" data-user="8">@Bo Ray</span>';
 const LINK = '<a data-docref="3">b</a>';
+const LINK_TEXT = '[b](#qv-wiki-3)';
 const LIST = `<ul><li>a</li><li>${LINK}</li></ul>`;
 const TICKS = '<ul><li><input type="checkbox" checked=""> a</li><li><input type="checkbox"> b</li></ul>';
 const TABLE = '<table><tbody><tr><th>a</th><th>b</th></tr><tr><td>c</td><td><u>d</u></td></tr></tbody></table>';
@@ -19,31 +20,36 @@ test.each<Case>([
     '<p><b>a<br>b</b> *.ts <i>1*2</i></p>',
     '**a**\n**b** *.ts *1*2*',
     '**a**\n**B** *.ts *1*2*',
-    '<p><b>a<br>B</b> *.ts <i>1*2</i></p>',
+    '<p><b>a<br></b><strong>B</strong> *.ts <i>1*2</i></p>',
   ],
   ['<p>caf&eacute; &amp;lt; a</p>', 'café &lt; a', 'café &lt; b', '<p>café &amp;lt; b</p>'],
   [
     `<p>Ask ${BO}, then ${LINK}.</p>`,
-    'Ask @Bo Ray, then b.',
-    'Ask @Ann Lee, then *b*, now.',
-    `<p>Ask @Ann Lee, then <a data-docref="3"><em>b</em></a>, now.</p>`,
+    `Ask @Bo Ray, then ${LINK_TEXT}.`,
+    'Ask @Ann Lee, then [*c*](#qv-wiki-3), now.',
+    `<p>Ask @Ann Lee, then <a data-docref="3"><em>c</em></a>, now.</p>`,
   ],
   [
     '<p style="color: red">a <s>b</s> c</p>',
-    'a b c',
-    '**a** b __d__ c',
+    'a ~~b~~ c',
+    '__a__ ~~b~~ __d__ c',
     '<p style="color: red"><strong>a</strong> <s>b</s> <strong>d</strong> c</p>',
   ],
   // items
-  [LIST, '- a\n- b', '- b\n- a', `<ul><li>${LINK}</li><li>a</li></ul>`],
+  [LIST, `- a\n- ${LINK_TEXT}`, `- ${LINK_TEXT}\n- a`, `<ul><li>${LINK}</li><li>a</li></ul>`],
   [
     TICKS,
-    '- a\n- b',
-    '- c\n- b\n- a',
-    `<ul><li><input type="checkbox"> c</li><li><input type="checkbox"> b</li><li><input type="checkbox" checked=""> a</li></ul>`,
+    '- [x] a\n- [ ] b',
+    '- c\n- [ ] b\n- [x] d\n- [x] a',
+    `<ul><li><input type="checkbox"> c</li><li><input type="checkbox"> b</li><li><input type="checkbox" checked> d</li><li><input type="checkbox" checked=""> a</li></ul>`,
   ],
-  [TICKS, '- a\n- b', '- b', '<ul><li><input type="checkbox"> b</li></ul>'],
-  [`${LIST}<p>c</p>`, '- a\n- b\nc', '- a\n- b\n  - d\nc', `<ul><li>a</li><li>${LINK}<ul><li>d</li></ul></li></ul><p>c</p>`],
+  [TICKS, '- [x] a\n- [ ] b', '- [x] b', '<ul><li><input type="checkbox" checked> b</li></ul>'],
+  [
+    `${LIST}<p>c</p>`,
+    `- a\n- ${LINK_TEXT}\nc`,
+    `- a\n- ${LINK_TEXT}\n  - d\nc`,
+    `<ul><li>a</li><li>${LINK}<ul><li>d</li></ul></li></ul><p>c</p>`,
+  ],
   [
     '<ol><li>a</li><li>b</li></ol>',
     '1. a\n2. b',
@@ -76,11 +82,11 @@ test.each<Case>([
   ['<p>a</p><p>b</p>', 'a\nb', '```npm test```\nb', '<p><code>npm test</code></p><p>b</p>'],
   // new lines and sections
   ['<p>a</p>', 'a', 'a\nRun `cat b.log | grep c`', '<p>a</p><p>Run <code>cat b.log | grep c</code></p>'],
-  [`<p>a</p><p>${LINK}</p>`, 'a\nb', '## a\nb', `<h2>a</h2><p>${LINK}</p>`],
+  [`<p>a</p><p>${LINK}</p>`, `a\n${LINK_TEXT}`, `## a\n${LINK_TEXT}`, `<h2>a</h2><p>${LINK}</p>`],
   [
     `<h2>a</h2><div class="d"><p>${LINK}</p><p>c</p></div><h2>e</h2>`,
-    '## a\nb\nc\n## e',
-    '## e\n## a\nb\nc',
+    `## a\n${LINK_TEXT}\nc\n## e`,
+    `## e\n## a\n${LINK_TEXT}\nc`,
     `<h2>e</h2><h2>a</h2><div class="d"><p>${LINK}</p><p>c</p></div>`,
   ],
   ['<p>a <img alt="&gt;"></p><hr><p>b</p>', 'a\nb', 'b', '<p><img alt="&gt;"></p><hr><p>b</p>'],
@@ -88,16 +94,15 @@ test.each<Case>([
     '<p>a</p>',
     'a',
     'a\n\n- [x] b\n  - ~~c~~\n\n| d |\n| --- |\n| https://e.test |\n\n> f\n> g',
-    '<p>a</p><ul><li>[x] b\n<ul><li><del>c</del></li></ul></li></ul><table><thead><tr><th>d</th></tr></thead><tbody><tr><td><a href="https://e.test">https://e.test</a></td></tr></tbody></table><blockquote><p>f<br>g</p></blockquote>',
+    '<p>a</p><ul><li>[x] b<ul><li><del>c</del></li></ul></li></ul><table><thead><tr><th>d</th></tr></thead><tbody><tr><td><a href="https://e.test">https://e.test</a></td></tr></tbody></table><blockquote><p>f<br>g</p></blockquote>',
   ],
 ])('%j reads as %j, and with %j becomes %j', (stored, text, now, html) => {
   expect(htmlToMarkdown(stored)).toBe(text);
   expect(rewriteHtml(stored, now, gfmToHtml)).toBe(html);
 });
 
-test('a page of the wiki shows new tables and lists in lists as all its pages do', () => {
-  const now = 'a\n\n- b\n  - c\n\n| d |\n| --- |';
-  expect(rewriteHtml('<p>a</p>', now, markdownToHtml)).toBe('<p>a</p><ul><li>b</li><li>c</li></ul><p>| d |<br>| --- |</p>');
+test('a page of the wiki shows new tables as all its pages do', () => {
+  expect(rewriteHtml('<p>a</p>', 'a\n\n| d |\n| --- |', markdownToHtml)).toBe('<p>a</p><p>| d |<br>| --- |</p>');
 });
 
 test('200,000 characters are corrected within seconds, however many lines are new, sorted or different', () => {

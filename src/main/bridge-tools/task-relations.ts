@@ -6,6 +6,7 @@ import { ServerError, type ToolClient } from './client.js';
 import { limit, optionalText, page, taskRef, text, whole } from './inputs.js';
 import { saveText } from './known-texts.js';
 import type { Comment } from './records.js';
+import { newText } from './rewrite-html.js';
 import { tool } from './tool.js';
 import { commentView, pageOf, relatedKey, storedText } from './views.js';
 
@@ -89,7 +90,7 @@ export const taskRelationTools = [
     input: { task_id: taskRef, body: text(1).describe('Comment text') },
     async run({ task_id, body }, client) {
       const path = `/scrum/api/tasks/${await client.taskId(task_id)}/comments`;
-      const made = await client.api<Comment>({ method: 'POST', path, body: { body, mention_ids: [] } });
+      const made = await client.api<Comment>({ method: 'POST', path, body: { body: newText(body), mention_ids: [] } });
       commentView(client, made, Infinity); // the agent knows all that it has written
       return commentView(client, made);
     },

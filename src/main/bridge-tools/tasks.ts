@@ -5,6 +5,7 @@ import { requireRecord, type ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
 import { saveText } from './known-texts.js';
 import type { TaskRow, TaskType } from './records.js';
+import { newText } from './rewrite-html.js';
 import { changedTask, patchTask, statusesOf } from './task-fields.js';
 import { taskRelationTools } from './task-relations.js';
 import { findTasks } from './task-search.js';
@@ -146,7 +147,7 @@ export const taskTools = [
           body: {
             project_id: projectId,
             title: input.title.trim(),
-            description: input.description ?? '',
+            description: newText(input.description ?? ''),
             priority: input.priority && String(priorityCode(input.priority)),
             assign_to: input.assigned_to,
             due_date: input.due_date,
@@ -213,7 +214,8 @@ export const taskTools = [
         },
       });
       const { id } = requireRecord(made);
-      await patchTask(client, id, fields);
+      const description = fields.description && newText(fields.description);
+      await patchTask(client, id, { ...fields, description });
       return changedTask(client, id);
     },
   }),

@@ -2,10 +2,12 @@
 import { cut } from '../../contract/text.js';
 import { effectiveWikiPageLimit } from './agent-settings.js';
 import type { ToolClient } from './client.js';
+import { htmlOf } from './html-leaves.js';
 import { htmlToMarkdown } from './html-to-markdown.js';
 import { PROJECT_REF, projectRef, TASK_REF, taskRef, text, whole } from './inputs.js';
 import { saveText } from './known-texts.js';
 import { markdownToHtml } from './markdown.js';
+import { inlineLeaves } from './reword.js';
 import { rewriteHtml } from './rewrite-html.js';
 import { tool, type ToolDefinition } from './tool.js';
 import {
@@ -78,7 +80,8 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
         throw new Error(
           `This page is ${length} characters, over the agent wiki page limit of ${limit}, so you could not have read all of it and replacing it would drop the rest. Use append to add to it, or ask the user to raise "Agent wiki page limit" in Settings > Agents.`,
         );
-      const rewrite = (text: string) => rewriteHtml(page.content ?? '', text, markdownToHtml);
+      const toHtml = (section: string) => markdownToHtml(section, line => htmlOf(inlineLeaves(line)));
+      const rewrite = (text: string) => rewriteHtml(page.content ?? '', text, toHtml);
       return { text: textOfPage(page), rewrite, read: htmlToMarkdown };
     };
     return saveText(client, { reader: 'get_wiki_page', id }, { written, limit: Infinity, load, save });
