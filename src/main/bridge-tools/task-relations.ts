@@ -6,7 +6,7 @@ import { ServerError, type ToolClient } from './client.js';
 import { limit, optionalText, page, taskRef, text, whole } from './inputs.js';
 import { saveText } from './known-texts.js';
 import type { Comment } from './records.js';
-import { newText } from './rewrite-html.js';
+import { newText } from './texts/rewrite-text.js';
 import { tool } from './tool.js';
 import { commentView, pageOf, relatedKey, storedText } from './views.js';
 

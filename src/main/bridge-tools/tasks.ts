@@ -5,7 +5,7 @@ import { requireRecord, type ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
 import { saveText } from './known-texts.js';
 import type { TaskRow, TaskType } from './records.js';
-import { newText } from './rewrite-html.js';
+import { newText } from './texts/rewrite-text.js';
 import { changedTask, patchTask, statusesOf } from './task-fields.js';
 import { taskRelationTools } from './task-relations.js';
 import { findTasks } from './task-search.js';

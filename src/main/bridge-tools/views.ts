@@ -3,9 +3,9 @@ import { isHtml, writtenText } from '../../contract/html-text.js';
 import { DESCRIPTION_MAX } from '../../contract/task.js';
 import { requireRecord, type ToolClient } from './client.js';
 import type { Comment, RelatedTask, TaskDetail, TaskRow } from './records.js';
-import { htmlToMarkdown } from './html-to-markdown.js';
+import { htmlToMarkdown } from './texts/html-to-markdown.js';
 import { showText, type StoredText } from './known-texts.js';
-import { rewriteText } from './rewrite-html.js';
+import { rewriteText } from './texts/rewrite-text.js';
 
 const PRIORITY_CODES = new Map([
   ['urgent', 0],

@@ -4,7 +4,7 @@ import { escapeHtml } from '../../contract/escape-html.js';
 import { textOfHtml } from '../../contract/html-text.js';
 import type { ToolClient } from './client.js';
 import { day, text, whole } from './inputs.js';
-import { inline } from './markdown.js';
+import { inline } from './texts/markdown-to-html.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import { tool } from './tool.js';
 import { actionItems, readWikiRows, setActionItemDone, writeWiki } from './wiki-pages.js';

@@ -2,13 +2,13 @@
 import { cut } from '../../contract/text.js';
 import { effectiveWikiPageLimit } from './agent-settings.js';
 import type { ToolClient } from './client.js';
-import { htmlOf } from './html-leaves.js';
-import { htmlToMarkdown } from './html-to-markdown.js';
+import { htmlOf } from './texts/html-leaves.js';
+import { htmlToMarkdown } from './texts/html-to-markdown.js';
 import { PROJECT_REF, projectRef, TASK_REF, taskRef, text, whole } from './inputs.js';
 import { saveText } from './known-texts.js';
-import { markdownToHtml } from './markdown.js';
-import { inlineLeaves } from './reword.js';
-import { rewriteHtml } from './rewrite-html.js';
+import { markdownToHtml } from './texts/markdown-to-html.js';
+import { inlineLeaves } from './texts/reword.js';
+import { rewriteHtml } from './texts/rewrite-html.js';
 import { tool, type ToolDefinition } from './tool.js';
 import {
   appendSection,

@@ -10,7 +10,7 @@ export interface Place {
   replaced: number;
 }
 /** The lines between which it stands. */
-export type Beside = [before: Line, next: Line];
+export type Beside = readonly [before: Line, next: Line];
 
 const HOLDS_NO_BLOCKS = /^(?:[ou]l|dl|table|tbody|thead|tfoot|tr|p|h\d|pre|summary|caption)$/;
 const PARAGRAPH = { name: 'p', start: '<p>' };

@@ -3,7 +3,7 @@ import { diffArrays } from 'diff';
 import { gfmToHtml } from './gfm-to-html.js';
 import { blocksIn, leavesOf, sharedBy, textLeaf, wordsOf, type Element, type Leaf, type Path } from './html-leaves.js';
 import { isBlank, markOf, piecesOf } from './html-lines.js';
-import { linkTo } from './markdown.js';
+import { linkTo } from './markdown-to-html.js';
 
 /** With more changes than these, a comparison would take seconds. Then all is new. */
 const MOST_CHANGES = 2000;

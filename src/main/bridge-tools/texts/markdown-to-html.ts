@@ -1,5 +1,5 @@
 // Converts the Markdown of agents to the wiki's HTML. Only a part is supported: lists have one level, and HTML stays text.
-import { escapeHtml } from '../../contract/escape-html.js';
+import { escapeHtml } from '../../../contract/escape-html.js';
 import { isCode, isItem, markdownLines } from './markdown-lines.js';
 
 /** Converts inline Markdown in an escaped text. Code and the addresses of links do not change. */

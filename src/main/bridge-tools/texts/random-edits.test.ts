@@ -3,13 +3,13 @@
 //   QV_TEST_STORIES=5000 npm run test:unit -- random-edits     makes more edits, and lists all that fail by kind
 //   QV_TEST_SEED=17 npm run test:unit -- random-edits          makes only those with this number
 import { expect, test } from 'vitest';
-import { editAtRandom, readLines } from '../../../dev/edits/edit-at-random.js';
-import { EDITOR_PAGES } from '../../../dev/edits/editor-pages.js';
-import { findDamage } from '../../../dev/edits/find-damage.js';
-import { DESKTOP_BOOKS } from '../../../dev/server/data/sample-pages-desktop.js';
-import { V4_BOOKS } from '../../../dev/server/data/sample-pages-v4.js';
-import { SAMPLE_TASKS } from '../../../dev/server/data/sample-tasks.js';
-import { chooseBy, randomOf } from '../../../dev/stories/random.js';
+import { editAtRandom, readLines } from '../../../../dev/edits/edit-at-random.js';
+import { EDITOR_PAGES } from '../../../../dev/edits/editor-pages.js';
+import { findDamage } from '../../../../dev/edits/find-damage.js';
+import { DESKTOP_BOOKS } from '../../../../dev/server/data/sample-pages-desktop.js';
+import { V4_BOOKS } from '../../../../dev/server/data/sample-pages-v4.js';
+import { SAMPLE_TASKS } from '../../../../dev/server/data/sample-tasks.js';
+import { chooseBy, randomOf } from '../../../../dev/stories/random.js';
 import { gfmToHtml } from './gfm-to-html.js';
 import { htmlToMarkdown } from './html-to-markdown.js';
 import { rewriteHtml } from './rewrite-html.js';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { gfmToHtml } from './gfm-to-html.js';
 import { htmlToMarkdown } from './html-to-markdown.js';
-import { markdownToHtml } from './markdown.js';
+import { markdownToHtml } from './markdown-to-html.js';
 import { rewriteHtml } from './rewrite-html.js';
 
 const BO = '<span class="wkd-mention user" data-user="8">@Bo Ray</span>';

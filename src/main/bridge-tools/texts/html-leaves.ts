@@ -2,7 +2,7 @@
 // A changed list is always well-formed when it is written again: elements are opened and closed as the leaves need them, so an
 // element vanishes with its last leaf, and one that something new has split is continued behind it.
 import { defaultTreeAdapter, parseFragment, serialize, serializeOuter, type DefaultTreeAdapterTypes as Tree } from 'parse5';
-import { escapeHtml } from '../../contract/escape-html.js';
+import { escapeHtml } from '../../../contract/escape-html.js';
 
 export interface Element {
   readonly name: string;

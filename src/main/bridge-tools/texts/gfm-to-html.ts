@@ -1,7 +1,7 @@
 // Converts Markdown as descriptions and comments show it: with tables, lists in lists, quotes and all else that agents like to write.
 import { micromark } from 'micromark';
 import { gfm, gfmHtml } from 'micromark-extension-gfm';
-import { linesToHtml } from '../../contract/html-text.js';
+import { linesToHtml } from '../../../contract/html-text.js';
 import { isCode, isRow, markdownLines } from './markdown-lines.js';
 
 /** With twice as many marks, a line takes four times as long to parse. Only a confused agent writes more than these. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { escapeHtml } from '../../contract/escape-html.js';
-import { textOfHtml } from '../../contract/html-text.js';
-import { inline, markdownToHtml } from './markdown.js';
+import { escapeHtml } from '../../../contract/escape-html.js';
+import { textOfHtml } from '../../../contract/html-text.js';
+import { inline, markdownToHtml } from './markdown-to-html.js';
 
 test.each([
   ['**a** *b* `c` [d](https://e.test/f)', '<strong>a</strong> <em>b</em> <code>c</code> <a href="https://e.test/f">d</a>'],
