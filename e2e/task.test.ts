@@ -129,10 +129,15 @@ test('a log of thousands of lines is pasted into a description at once, a pictur
   await paste({ 'text/plain': 'Seen on\n' }, 'Home');
   await paste({ 'text/html': '<pre>pre-</pre>', 'text/plain': 'pre-' }); // a part of a block of code
   await expect.poll(() => area.locator('p').allInnerTexts()).toEqual(['Seen on', 'pre-staging']);
+  await paste({ 'text/html': `<div>${'<div>GET / 200</div>'.repeat(300)}</div>` }); // from a code editor
+  await expect.poll(() => area.locator(':scope > div > div > div').count()).toBe(298); // the others are in the sentence
   await paste({ 'text/plain': 'GET / 200\n'.repeat(300) }, ...anew);
   await expect.poll(() => area.locator(':scope > div:only-child > p').count()).toBe(301); // as one piece
   await paste({ 'text/plain': '  GET /\t200\n'.repeat(3100) }, ...anew);
   await expect.poll(() => area.evaluate(text => text.textContent.split('  GET /\t200\n').length)).toBe(3101);
+  await paste({ 'text/plain': 'GET / 404\n'.repeat(3100) }, 'ctrl+Home', 'Down'); // into that block of code
+  await expect.poll(() => area.locator('pre').evaluate(code => code.textContent.split('GET / 404\n').length)).toBe(3101);
+  await press('ctrl+End');
   await page.keyboard.type('From staging');
   await expect.poll(() => area.locator('p').last().textContent()).toBe('From staging'); // and not in the log's block of code
   await paste({ 'text/html': '<p>GET / <b>200</b></p>'.repeat(3100) }, ...anew);

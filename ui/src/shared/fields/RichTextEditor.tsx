@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react';
 import { Bold, Italic, List, ListOrdered } from 'lucide-react';
+import { escapeHtml } from '#contract/escape-html.js';
 import { isLong, linesToHtml } from '#contract/html-text.js';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
@@ -71,13 +72,17 @@ function isInCode(): boolean {
   return Boolean((place instanceof Element ? place : place?.parentElement)?.closest('pre'));
 }
 
+const textToHtml = (text: string): string => (isInCode() ? escapeHtml(text) : linesToHtml(text));
+
 /** The browser moves each line out of the paragraph at the cursor, which takes seconds with the lines of a log. */
 const hasManyLines = (text: string, line: RegExp): boolean => text.split(line, 50).length === 50;
 
 function insertableHtml(html: string): string {
   // Without a line before and after a block of code, all that is written there or in its place would be code.
   if (/^<pre>[^]*<\/pre>$/.test(html)) return `<div><p><br></p>${html}<p><br></p></div>`;
-  return hasManyLines(html, /<(?:br|div|li|p|tr)\b/) ? `<div>${html}</div>` : html;
+  if (!hasManyLines(html, /<(?:br|div|li|p|tr)\b/)) return html;
+  // The browser also takes a block apart that has nothing but another one in it. A comment in front of that one prevents it.
+  return `<div>${html}</div>`.replace(/<div>(?=<div>)/g, '$&<!---->');
 }
 
 export interface RichTextEditorProps {
@@ -125,13 +130,13 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
     const pasted = data.getData('text/html');
     const lines = data.getData('text/plain');
     // The browser itself gives a text the format of the text around it, but it inserts line by line, and needs styles for tabs.
-    const isPlain = !hasManyLines(lines, /\n/) && !lines.includes('\t');
-    if (!pasted && lines && (isPlain || isInCode())) return;
+    const isPlain = !hasManyLines(lines, /\n/) && (!lines.includes('\t') || isInCode());
+    if (!pasted && lines && isPlain) return;
     event.preventDefault(); // formatting that would not be saved must not appear either
     const cleaned = pastedHtml(pasted);
     // Without formatting, the lines are the same, and the editor copes better with them.
     const isLog = isLong(lines) && !/<(?!\/?(?:br|div|p)>)/.test(cleaned);
-    const html = isLog || (lines && !pasted) ? linesToHtml(lines) : cleaned;
+    const html = isLog || (lines && !pasted) ? textToHtml(lines) : cleaned;
     // A word from a block of code is copied as a block, which would tear a sentence into two.
     const isWordOfCode = cleaned.startsWith('<pre>') && lines && !lines.includes('\n');
     if (isWordOfCode) document.execCommand('insertText', false, lines);
