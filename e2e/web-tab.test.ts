@@ -67,6 +67,13 @@ test('it stays open until its user has answered, however often Ctrl+W is pressed
   let asked = await questions();
   await press('ctrl+w', 'ctrl+w', 'ctrl+w'); // while the page has the focus
   await until('the question', async () => (await questions()) === asked + 1);
+  await editor.evaluate(async () => {
+    for (let i = 0; i < 15; i++) {
+      location.href = `/next?${i}`; // as pages do whose session has ended
+      await new Promise(r => setTimeout(r, 100));
+    }
+  });
+  expect(await questions()).toBe(asked + 1);
   // Later, a click on the app may have hidden the question.
   await until('the question once more', async () => (await press('ctrl+w'), (await questions()) > asked + 1));
   asked = await questions();

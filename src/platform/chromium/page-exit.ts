@@ -37,14 +37,14 @@ export class PageExit {
   async mayLeave(): Promise<boolean> {
     if (!this.#wantsToStay && !this.#leaving) return true;
     this.#wantsToStay = false;
-    if (this.#leaving) this.askAgain();
     this.#leaving ??= this.ask!().finally(() => (this.#leaving = null));
     return this.#leaving.catch(() => false);
   }
 
   /** All calls share one question, as when Ctrl+W is pressed again and again. */
   mayClose(): Promise<boolean> {
-    if (this.#closing) this.askAgain();
+    // Only here, as a page may try to leave by itself every few seconds.
+    if (this.#closing || this.#leaving) this.askAgain();
     return (this.#closing ??= this.#tryToLeave().finally(() => (this.#closing = null)));
   }
 
