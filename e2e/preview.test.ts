@@ -112,10 +112,10 @@ test('a new preview is ready for its address to be typed', async () => {
   await page.getByRole('option', { name: /^Open Preview/ }).click();
   const address = page.getByRole('textbox', { name: 'Dev server address' });
   await expect.poll(() => hasFocus(address)).toBe(true);
-  await enter(site);
+  await enter(`${site}?new`);
+  await app.page(`${site}?new`); // the agent's preview shows the same page without this ending
   await page.getByRole('tabpanel', { name: 'Preview' }).waitFor();
-  await expect.poll(() => address.inputValue()).toBe(site);
-  await app.page(site);
+  expect(await address.inputValue()).toBe(`${site}?new`);
   await address.click();
   await enter(`${site}welcome.html`);
   await app.page(`${site}welcome.html`);
