@@ -7,6 +7,8 @@ export interface Line {
   /** Its place among the lines with words in the page that the agent has read. New lines have none. */
   old?: number;
   isChanged?: true;
+  /** It belongs to another list or item than before. */
+  isElsewhere?: true;
 }
 
 /** Chinese has no blanks, so each sign counts as a word. */
@@ -22,6 +24,7 @@ function kindOf(text: string, isCode = false): Line['kind'] {
   if (/^#{1,6} /.test(text)) return 'heading';
   if (/^\s*(?:-|\d+\.) /.test(text)) return 'item';
   if (/^\s*\|(?: ?:?-{3,}:? ?\|)+\s*$/.test(text)) return 'rule';
+  if (text === '---') return 'rule';
   return /^\s*\|/.test(text) ? 'row' : 'text';
 }
 
@@ -32,7 +35,7 @@ export function readLines(markdown: string): Line[] {
     const isFence = /^\s*```/.test(text);
     if (isFence) isCode = !isCode;
     const kind = isFence ? 'fence' : kindOf(text, isCode);
-    const words = kind === 'code' ? text : text.replace(/^\s*(?:#+|-|\d+\.)(?=\s|$)(?: \[[ x]\])?|\|/g, '');
+    const words = kind === 'code' ? text : text.replace(/^\s*(?:#+|-|\d+\.) (?:\[[ x]\])?|\|/g, '');
     const hasWords = words.trim() && kind !== 'fence' && kind !== 'rule';
     return hasWords ? { text, kind, old: count++ } : { text, kind };
   });
@@ -70,7 +73,26 @@ function partsAround(lines: Line[], at: number) {
   return { from, length: parts.flat().length, parts, nth: parts.findIndex(part => part[0] === first) };
 }
 
+/** Where the text of an item begins. */
+const widthOf = ({ text }: Line) => /^\s*(?:-|\d+\.) /.exec(text)![0].length;
+
+/** Gives an item another mark, and indents all that belongs to it as far as that needs. */
+function withMark(part: Line[], indent: number, mark: string): Line[] {
+  const width = widthOf(part[0]!);
+  const deeper = indent + mark.indexOf(' ') + 1 - width;
+  return part.map((line, nth) => {
+    const moved = deeper > 0 ? ' '.repeat(deeper) + line.text : line.text.slice(-deeper);
+    const text = nth === 0 ? ' '.repeat(indent) + mark + line.text.slice(width) : moved;
+    return { ...line, isElsewhere: true, text: line.text && text };
+  });
+}
+
 const NEW_CODE = ['x = a*b*c', 'if (a < b && c) { d() }', '# not a heading', '- not | an item', '    indented'];
+const NEW_ADDRESS = 'https://new.example.com/?d=1&e=2';
+const CELL_END = /(?<!\\)\|/;
+/** What stands in bold, struck out, or in a link. */
+const MARKED = /\*\*([^*]+)\*\*|~~([^~]+)~~|\[([^\]]+)\]\([^)]*\)/g;
+const TICK = /(?<=^\s*(?:-|\d+\.) \[)[ x](?=\] )/;
 
 /** Makes one change, and says which. Returns nothing if it is impossible. */
 export function editAtRandom(lines: Line[], choose: Choose): string | undefined {
@@ -79,34 +101,51 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
   const line = lines[at]!;
   const { text, kind } = line;
   const isChinese = IS_CHINESE.test(text);
+  const blank = isChinese ? '' : ' ';
   const newWord = () =>
-    choose(isChinese ? ['新的', '发票', '测试'] : ['quick', 'R&D', 'größer', '1 < 2', 'v2.0', 'Ann’s', '"so"'])!;
-  const newWords = () =>
-    newWord() +
-    (isChinese ? '' : ' ') +
-    choose([newWord(), `**${newWord()}**`, '`a | b`', '[c](https://new.example.com/?d=1&e=2)'])!;
+    choose(isChinese ? ['新的', '发票', '测试'] : ['quick', 'R&D', 'größer', '1 < 2', '2.5', 'Ann’s', '"so"'])!;
+  const newWords = () => newWord() + blank + choose([newWord(), `**${newWord()}**`, '`a | b`', `[c](${NEW_ADDRESS})`])!;
+  const codeBlock = (): Line[] => [
+    { kind: 'fence', text: '```' },
+    { kind: 'code', text: choose(NEW_CODE)! },
+    { kind: 'fence', text: '```' },
+  ];
 
   /** Corrects, replaces, adds, removes or marks a word. */
-  function withOtherWord(words: string): string | undefined {
+  function withOtherWord(words: string): string {
     const found = choose([...words.matchAll(MARK_OR_WORD)].filter(([, mark]) => !mark));
-    if (!found) return undefined;
+    if (!found) return kind === 'row' ? ` ${newWord()} ` : `${words} ${newWord()}`;
     const [old] = found;
     const [before, after] = [words.slice(0, found.index), words.slice(found.index + old.length)];
-    const ways = [newWord(), old + (isChinese ? '' : choose([' ', ''])!) + newWord()];
-    if (kind !== 'code' && !/[*`[]/.test(before)) ways.push(`**${old}**`);
+    const ways = [newWord(), old + choose([blank, ''])! + newWord()];
+    if (kind !== 'code' && !/[*`[@]/.test(before)) ways.push(`**${old}**`);
     const isBetweenWords = /^(?:\p{Script=Han}{2}| {2}[\p{L}\p{N}])/u.test(before.slice(-1) + after.slice(0, 2));
     // If one of two equal words is removed, nobody can say which.
     if (isBetweenWords && !before.trimEnd().endsWith(old) && !after.trimStart().startsWith(old)) ways.push('');
     const now = choose(ways)!;
     return before + now + (now ? after : after.replace(/^ /, ''));
   }
-  function changeLine(): string | undefined {
-    const cells = kind === 'row' ? text.split(/(?<!\\)\|/) : [text];
+  function correct(): string {
+    const cells = kind === 'row' ? text.split(CELL_END) : [text];
     const inside = kind === 'row' ? [...cells.keys()].slice(1, -1) : [0];
-    for (const cell of new Set([choose(inside)!, choose(inside)!])) cells[cell] = withOtherWord(cells[cell]!) ?? ` ${newWord()} `;
-    const more = kind === 'code' || kind === 'row' ? '' : choose(['', '', ` ${newWords()}`])!;
-    const now = cells.join('|') + more;
-    lines[at!] = { ...line, text: now, isChanged: true };
+    for (const cell of new Set([choose(inside)!, choose(inside)!])) cells[cell] = withOtherWord(cells[cell]!);
+    return cells.join('|') + (kind === 'code' || kind === 'row' ? '' : choose(['', '', ` ${newWords()}`])!);
+  }
+  const translate = () => text.replace(MARK_OR_WORD, (_, mark?: string) => mark ?? newWord());
+  function swapWords(): string {
+    const words = [...text.matchAll(MARK_OR_WORD)].filter(([, mark]) => !mark);
+    const two = [choose(words), choose(words)];
+    return text.replace(MARK_OR_WORD, (word, _, place) => two[1 - two.findIndex(one => one?.index === place)]?.[0] ?? word);
+  }
+  function changeMark(): string {
+    const [all = '', bold, struck, label] = choose(kind === 'code' ? [] : [...text.matchAll(MARKED)]) ?? [];
+    return text.replace(all, () => choose([bold ?? struck ?? label ?? '', label ? `[${label}](${NEW_ADDRESS})` : all])!);
+  }
+  function changeLine(): string | undefined {
+    const isTicked = TICK.exec(text)?.[0] === 'x';
+    const now = choose([correct, correct, translate, swapWords, changeMark, () => text.replace(TICK, isTicked ? ' ' : 'x')])!();
+    if (now === text) return undefined;
+    lines[at!] = { ...line, text: now, ...(now.replace(TICK, '') !== text.replace(TICK, '') && { isChanged: true }) };
     return `"${text}" becomes "${now}"`;
   }
 
@@ -119,13 +158,8 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
     if (kind === 'item') return choose([item, item, [...item, ...read(`${' '.repeat(mark.length)}- ${newWords()}`)]])!;
     const list = read(`- ${newWords()}`, `- ${newWords()}`);
     if (kind === 'heading') return [...item, BLANK, ...read(newWords()), BLANK, ...list];
-    const code: Line[] = [
-      { kind: 'fence', text: '```' },
-      { kind: 'code', text: choose(NEW_CODE)! },
-      { kind: 'fence', text: '```' },
-    ];
     const table = read('| a | b |', '| --- | --- |', `| ${newWords().replace(' | ', '')} | 2 |`);
-    return choose([read(newWords()), read(newWords()), list, code, table])!;
+    return choose([read(newWords()), read(newWords()), list, codeBlock(), table])!;
   }
   function changeParts(): string | undefined {
     // The first row of a table stays there, and what stands below the words of an item stays with them.
@@ -133,6 +167,8 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
     const { from, length, parts, nth } = partsAround(lines, at!);
     const others = parts.toSpliced(nth, 1);
     const keyOf = ([first]: Line[]) => first!.text.replace(/^\s*(?:-|\d+\.) /, '');
+    const isNumbered = /^\s*\d/.test(text);
+    const hasTicks = parts.some(([first]) => TICK.test(first!.text));
     const ways: Record<string, () => Line[][]> = {
       'is followed by more': () => parts.toSpliced(nth + 1, 0, newPart()),
       ...((others.length > 0 || /item|row/.test(kind)) && { 'is removed': () => others }),
@@ -141,6 +177,10 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
       }),
       ...(others.length > 0 &&
         /item|row/.test(kind) && { 'is sorted': () => parts.toSorted((a, b) => (keyOf(a) < keyOf(b) ? -1 : 1)) }),
+      ...(kind === 'item' &&
+        !hasTicks && {
+          'is in a list of the other kind': () => parts.map(part => withMark(part, indentOf(line), isNumbered ? '- ' : '1. ')),
+        }),
     };
     const way = choose(Object.keys(ways))!;
     const now = ways[way]!();
@@ -153,5 +193,70 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
     lines.splice(from, length, ...now.flatMap(part => (isApart && !parts.includes(part) ? [BLANK, ...part, BLANK] : part)));
     return `"${text}" ${way}`;
   }
-  return choose([changeLine, changeParts])!();
+
+  /** Puts an item below another one, or into it. */
+  function moveItem(): string | undefined {
+    const { parts, nth } = partsAround(lines, at!);
+    const part = parts[nth]!;
+    const isAlike = (other: Line) => other.kind === 'item' && TICK.test(other.text) === TICK.test(text);
+    const target = choose(lines.filter(other => isAlike(other) && !part.includes(other)));
+    if (!target) return undefined;
+    lines.splice(at!, part.length);
+    const around = partsAround(lines, lines.indexOf(target));
+    const beside = around.parts[around.nth]!;
+    const indent = choose([indentOf(target), widthOf(target)])!;
+    const like = beside.findLast(other => other.kind === 'item' && indentOf(other) === indent) ?? line;
+    const mark = /\S+ /.exec(like.text)![0];
+    lines.splice(lines.indexOf(beside.at(-1)!) + 1, 0, ...withMark(part, indent, mark));
+    return `"${text}" is now ${indent === indentOf(target) ? 'below' : 'in'} "${target.text}"`;
+  }
+  function addInside(): string {
+    const more: Line[] = choose([[{ kind: 'text', text: newWords() }], codeBlock()])!;
+    lines.splice(at! + 1, 0, ...more.map(other => ({ ...other, text: ' '.repeat(widthOf(line)) + other.text })));
+    return `"${text}" contains more`;
+  }
+  function changeColumn(): string | undefined {
+    const isTable = ({ kind }: Line) => kind === 'row' || kind === 'rule';
+    const from = lines.findLastIndex((other, index) => index < at! && !isTable(other)) + 1;
+    const end = lines.findIndex((other, index) => index > at! && !isTable(other));
+    const rows = lines.slice(from, end < 0 ? undefined : end).map(row => row.text.split(CELL_END));
+    const column = choose([...rows[0]!.keys()].slice(1, -1))!;
+    const removed = rows[0]!.length > 4 ? choose([0, 1])! : 0;
+    for (const [nth, cells] of rows.entries()) {
+      const row = lines[from + nth]!;
+      cells.splice(column, removed, ...(removed ? [] : [row.kind === 'rule' ? ' --- ' : ` ${newWord()} `]));
+      lines[from + nth] = { ...row, text: cells.join('|'), isChanged: true };
+    }
+    return `Column ${column} of "${text}" is ${removed ? 'removed' : 'new'}`;
+  }
+  /** Moves a whole list or table. */
+  function moveBlock(): string | undefined {
+    const isInside = (other: Line) =>
+      kind === 'row' ? /row|rule/.test(other.kind) : other.kind === 'item' || indentOf(other) > 0;
+    const from = lines.findLastIndex((other, index) => index < at! && !isInside(other)) + 1;
+    const end = lines.findIndex((other, index) => index > at! && !isInside(other));
+    const block = lines.slice(from, end < 0 ? undefined : end);
+    const next = choose(lines.filter(other => /text|heading/.test(other.kind) && indentOf(other) === 0 && other !== lines[end]));
+    if (!next || indentOf(block[0]!) > 0) return undefined;
+    lines.splice(from, block.length);
+    const moved = block.map((other): Line => ({ ...other, isElsewhere: true }));
+    lines.splice(lines.indexOf(next), 0, BLANK, ...moved, BLANK);
+    return `All around "${text}" is now above "${next.text}"`;
+  }
+  function splitOrJoin(): string | undefined {
+    const next = lines[at! + 1];
+    if (next?.kind === 'text' && indentOf(next) === indentOf(line) && choose([true, false])) {
+      lines.splice(at!, 2, { kind, text: `${text} ${next.text.trimStart()}` });
+      return `"${text}" and "${next.text}" are one line`;
+    }
+    const place = choose(
+      [...text.matchAll(/(\*.*\*|`.*`|~~.*~~|\[.*\))|(?<=\S) (?=\p{L})/gu)].filter(([, mark]) => !mark),
+    )?.index;
+    if (!place) return undefined;
+    const indent = ' '.repeat(indentOf(line));
+    lines.splice(at!, 1, { kind, text: text.slice(0, place) }, { kind, text: indent + text.slice(place + 1) });
+    return `"${text}" is two lines`;
+  }
+  const more = { item: [moveItem, addInside, moveBlock], row: [changeColumn, moveBlock], text: [splitOrJoin] };
+  return choose([changeLine, changeLine, changeParts, changeParts, ...(more[kind as 'item'] ?? [])])!();
 }

@@ -101,43 +101,11 @@ const GOOGLE_DOCS = `<meta charset="utf-8"><b style="font-weight:normal;" id="do
 
 const CHINESE = `<h2>仓库盘点说明</h2><p>每个季度盘点一次，由<span class="mention" data-mention="@wang" data-user-id="21">@王小明</span>负责。<span style="color:hsl(0,75%,60%);">请勿移动货架上的标签</span>。</p><ol><li>打印<a href="/wiki/77">盘点清单</a><ul><li>红色清单用于冷库</li><li>白色清单用于普通仓库</li></ul></li><li>关闭入口，停止收货</li><li>两人一组，一人数一人记</li></ol><figure class="table"><table><thead><tr><th>区域</th><th>负责人</th><th>备注</th></tr></thead><tbody><tr><td>冷库</td><td>李华</td><td>&nbsp;</td></tr><tr><td>二楼</td><td>张伟</td><td>钥匙在<strong>前台</strong></td></tr></tbody></table></figure><figure class="image"><img src="/files/map-cn.png" alt="仓库平面图"></figure><ul class="todo-list"><li><label class="todo-list__label"><input type="checkbox" disabled="disabled" checked="checked"><span class="todo-list__label__description">通知司机</span></label></li><li><label class="todo-list__label"><input type="checkbox" disabled="disabled"><span class="todo-list__label__description">检查扫描枪电量</span></label></li></ul><p>如有差异，请在<a href="https://stock.example.com/diff?lang=zh&amp;year=now">差异系统</a>中登记，并附上照片。</p>`;
 
-const CHINESE_NOTES = `<p><span style="font-family: 'Microsoft YaHei';">今天和客户开会，讨论了三个问题:</span></p>
-<p>1、发票抬头经常写错<br>2、PDF 文件打不开<br>3、付款日期太早</p>
-<p>&nbsp;</p>
-<p>结论:<strong>先修复 PDF 导出</strong>,其他的下周再说。参考 <a title="" href="../wiki/13">四舍五入规则</a>。</p>
-<pre class="language-bash"><code># 重新生成发票
-invoice --render 2041</code></pre>
-<blockquote>
-<p>客户说:“能用就好。”</p>
-</blockquote>`;
-
-/** From right to left, with names and code in Latin letters. */
-const HEBREW = `<h2 dir="rtl" style="text-align: right;">חיבור למדפסת</h2>
-<p dir="rtl" style="text-align: right;">פתחו את <strong>Settings</strong> ובחרו &quot;מדפסות&quot;. שאלות? <span class="mention" contenteditable="false" data-mention-id="31">@דנה לוי</span> עוזרת.</p>
-<ol dir="rtl">
-<li>הקלידו <code>printer.local</code> בדפדפן</li>
-<li>לחצו על <a href="https://print.example.com/he/">הדף הזה</a></li>
-<li>בחרו צבע&nbsp;שחור</li>
-</ol>
-<table dir="rtl" border="1">
-<tbody>
-<tr>
-<td>קומה</td>
-<td>Model</td>
-</tr>
-<tr>
-<td>שנייה</td>
-<td dir="ltr">LX-300</td>
-</tr>
-<tr>
-<td>שלישית</td>
-<td dir="ltr">&nbsp;</td>
-</tr>
-</tbody>
-</table>
-<p dir="rtl" style="text-align: right;"><img src="/files/he.png" alt=""> בהצלחה!</p>`;
+/** People also type what Markdown would take for marks. */
+const TYPED = `<p>Floor: 12 m<sup>2</sup>, price = a * b * <u>c</u></p><p>#5 is <span style="color: red">open</span>, see [2] and file_name_old</p><p>Run \`\`\` or ~~~</p><p>&lt;x&gt; &amp; | x | **</p>`;
 
 export const EDITOR_PAGES = {
+  TYPED,
   TINYMCE,
   CKEDITOR,
   TIPTAP,
@@ -146,6 +114,4 @@ export const EDITOR_PAGES = {
   WORD,
   GOOGLE_DOCS,
   CHINESE,
-  CHINESE_NOTES,
-  HEBREW,
 };

@@ -1,17 +1,18 @@
 // Says what an edit has damaged in a page: all that the agent has not touched has to be there as it was.
 import { parseFragment, serialize } from 'parse5';
 import { indentOf, readLines, type Line } from './edit-at-random.js';
-import { isInLine, piecesOf, readPage, type Around, type PageLine, type Piece } from './read-page.js';
+import { isInLine, isWord, piecesOf, readPage, type Around, type PageLine, type Piece } from './read-page.js';
 
 type Which = (around: Around) => boolean;
 
 /** What an agent sees as Markdown. It can be written in another way. */
-const SEEN = /^<(?:strong|b|em|i|code|a [^>]*)>$/;
+const SEEN = /^<(?:strong|b|em|i|s|del|code|a [^>]*)>$/;
 const TAG = /<(\/?[a-z][^\s<>/]*)(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
 const BOX = /<input|checked|checklist/;
 const TICK = /<input[^>]* checked|checked="true"|="checked"|--checked/;
 
-const isMention: Which = ({ tag }) => /^<span [^>]*(?:\bmention\b|data-user=)/.test(tag);
+const hasWords = (text: string, words: string) => ` ${piecesOf(text).join(' ')} `.includes(` ${piecesOf(words).join(' ')} `);
+const isMention: Which = ({ tag }) => /^<span (?:contenteditable|class="ql-mention|[^>]*(?:"mention"|data-user=))/.test(tag);
 
 /** A browser closes, moves or leaves out what is wrong, so that other tags come out. It also adds a `tbody`. */
 function isWellFormed(html: string): boolean {
@@ -23,7 +24,11 @@ function isWellFormed(html: string): boolean {
   return written === parsed;
 }
 
-const formOf = ({ text, path }: Piece, which: Which = () => true) => [...path.filter(which).map(({ tag }) => tag), text].join('');
+/** Without ticks that agents see. */
+const formOf = ({ text, path }: Piece, which: Which = () => true) =>
+  [...path.filter(which).map(({ tag }) => tag), text]
+    .join('')
+    .replace(/ (?:data-)?checked="\w*"|(?<=data-list=")(?:un)?checked/g, '');
 
 function difference(was: Piece[], now: Piece[], which?: Which): string | undefined {
   for (let at = 0; at < Math.max(was.length, now.length); at++) {
@@ -47,22 +52,27 @@ function inPlace(order: number[]): Set<number> {
   return new Set(order.filter((_, at) => ranks[at]! > 0 && ranks.filter(rank => rank === ranks[at]).length === 1));
 }
 
+function countSame(was: Piece[], now: Piece[]): number {
+  const other = was.findIndex(({ text }, at) => text !== now[at]?.text);
+  return other < 0 ? was.length : other;
+}
+
 /** Looks at a line in which words have changed. The others keep their form, and new ones have that of the words on both sides. */
-function damageInLine(before: PageLine, after: PageLine): string | undefined {
-  const [was, now] = [before, after].map(({ pieces }) => pieces.filter(({ text }) => text !== '\u00a0')) as [Piece[], Piece[]];
-  const rest = Math.min(was.length, now.length);
-  let start = 0;
-  while (start < rest && was[start]!.text === now[start]!.text) start++;
-  let end = 0;
-  while (end < rest - start && was.at(-1 - end)!.text === now.at(-1 - end)!.text) end++;
+function damageInLine(before: PageLine, after: PageLine, isFromEnd = false): string | undefined {
+  const [was, now] = [before, after].map(({ pieces }) => {
+    const visible = pieces.filter(({ text }) => !/^(?:\u00a0|<p>)$/.test(text));
+    return isFromEnd ? visible.toReversed() : visible;
+  }) as [Piece[], Piece[]];
+  const start = countSame(was, now);
+  const end = countSame(was.slice(start).toReversed(), now.slice(start).toReversed());
 
   const text = now.map(piece => piece.text).join(' ');
   // A mention of which a word has changed is none any more.
-  const stays: Which = around =>
-    !SEEN.test(around.tag) && (!isMention(around) || text.includes(piecesOf(around.words).join(' ')));
+  const stays: Which = around => !SEEN.test(around.tag) && (!isMention(around) || hasWords(text, around.words));
   const [oldEnd, newEnd] = [was.length - end, now.length - end];
   const other = difference(was.toSpliced(start, oldEnd - start), now.toSpliced(start, newEnd - start), stays);
-  if (other) return other;
+  // If the new words are like those beside them, they can also stand before these.
+  if (other) return isFromEnd ? other : damageInLine(before, after, true) && other;
 
   const next = was[oldEnd]?.path ?? [];
   const onBothSides = (was[start - 1]?.path ?? []).filter(around => next.includes(around));
@@ -92,7 +102,8 @@ const readingOf = (lines: Line[]) =>
       text
         .trimEnd()
         .replace(/^(\s*)\d+(?=\. )/, '$11')
-        .replace(/^(\s*(?:-|\d+\.) )\[ \] /, '$1'),
+        .replace(/^(\s*(?:-|\d+\.) )\[ \] /, '$1')
+        .replace(/(?<=\|) +/g, ' '),
     );
 
 /** Returns the first thing that is wrong. `written` is the edited Markdown, and `read` is what the new page reads as. */
@@ -112,27 +123,56 @@ export function findDamage(stored: string, written: Line[], result: string, read
     const isSame = before.elements.some(({ tag, words }) => tag === around.tag && words === around.words);
     if (!isSame) return `A mention is on other words: ${around.tag}${around.words}`;
   }
+  const tags = after.elements.map(({ tag }) => tag);
+  const lost = before.elements.find(
+    around =>
+      isMention(around) &&
+      around.words.length > 1 &&
+      got.some(line => hasWords(line, around.words)) &&
+      !tags.includes(around.tag),
+  );
+  if (lost) return `A mention is only a name: ${lost.words}`;
 
   const lines = written.filter((_, at) => texts[at]!.old !== undefined);
   if (lines.length !== after.lines.length) return `Lines too many or too few: ${after.lines.length} in place of ${lines.length}`;
-  const stayed = inPlace(lines.flatMap(({ old }) => old ?? []));
+  /** A block of code counts as one line. */
+  const placeOf = (at: number): number | undefined => {
+    const [above, { kind, old }] = [lines[at - 1], lines[at]!];
+    const isSameBlock = kind === 'code' && above?.kind === 'code' && old !== undefined && above.old === old - 1;
+    return isSameBlock ? placeOf(at - 1) : old;
+  };
+  const inOrder = inPlace([...new Set(lines.flatMap((_, at) => placeOf(at) ?? []))]);
+  const stayed = new Set(
+    lines.flatMap(({ old, isElsewhere }, at) => (!isElsewhere && inOrder.has(placeOf(at) ?? -1) ? old! : [])),
+  );
   for (const [at, line] of lines.entries()) {
-    const { old, isChanged, text } = line;
+    const { old, isChanged, isElsewhere, text } = line;
     const above = lines[at - 1];
     const now = after.lines[at]!;
     if (old === undefined) {
       const isNextItem =
         above && line.kind === 'item' && written[written.indexOf(line) - 1] === above && indentOf(line) === indentOf(above);
       const hasNoBox = isNextItem && tickOf(after.lines[at - 1]!) && !tickOf(now);
-      if (hasNoBox || tickOf(now) === 'ticked') return `A new item has a tick, or no box as the one above it: ${text}`;
+      if (hasNoBox || (line.kind === 'item' && tickOf(now) === 'ticked'))
+        return `A new item has a tick, or no box as the one above it: ${text}`;
       continue;
     }
     const was = before.lines[old];
     if (!was) return 'The page has fewer lines than were read.';
+    const tick = tickOf(was) && /^\s*\S+ \[([ x])\] /.exec(text)?.[1];
+    const asWritten = tick === 'x' ? 'ticked' : 'open';
+    const wanted = tick ? asWritten : tickOf(was);
+    if (!isChanged && !isElsewhere && wanted !== tickOf(now)) return `An item has another tick: ${text}`;
+    const isNew = !was.pieces.some(({ text }) => /[\p{L}\p{N}]/u.test(text) && now.pieces.some(piece => piece.text === text));
+    const [wasInHead, isInHead] = [was, now].map(({ pieces }) => pieces[0]!.path.some(({ name }) => name === 'thead'));
+    if (isInHead && !wasInHead && written[written.indexOf(line) + 1]?.kind !== 'rule')
+      return `A row is in the head of its table: ${text}`;
+    // If all words are new and other lines have come, gone or moved, nobody can say which one this was.
+    if (isNew && stayed.size < Math.max(lines.length, before.lines.length)) continue;
     if (!stayed.has(old)) {
-      const damage = isChanged ? undefined : difference(was.pieces, now.pieces, isInLine);
+      const [old, other] = [was, now].map(({ pieces }) => pieces.filter(isWord)) as [Piece[], Piece[]];
+      const damage = isChanged ? undefined : difference(old, other, around => isInLine(around) && !around.tag.includes('label'));
       if (damage) return `A moved line has another form: ${damage}`;
-      if (!isChanged && tickOf(was) !== tickOf(now)) return `A moved item has another tick: ${text}`;
       continue;
     }
     const damage = isChanged ? damageInLine(was, now) : difference(was.pieces, now.pieces);

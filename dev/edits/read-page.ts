@@ -27,7 +27,7 @@ const PIECE = new RegExp(`${WORD.source}|[^ \\t\\n\\r\\f]`, 'gu');
 
 export const piecesOf = (text: string): string[] => text.match(PIECE) ?? [];
 export const isInLine = ({ name }: Around) => IN_LINES.test(name);
-const isWord = ({ text }: Piece) => !/^(?:<.+|\||\u00a0)$/.test(text);
+export const isWord = ({ text }: Piece) => !/^(?:<.+|\||\u00a0)$/.test(text);
 
 function wordsIn(node: Tree.Node): string {
   if ('value' in node) return node.value;
@@ -81,7 +81,8 @@ export function readPage(html: string) {
     const isVisible = childNodes.map(child => read(child, [...path, around])).includes(true) || isThing;
     if (isLine) endLine();
 
-    const isStray = name === 'li' && !/^[uo]l$/.test(path.at(-1)?.name ?? '');
+    const isStray =
+      name === 'li' && (!/^[uo]l$/.test(path.at(-1)?.name ?? '') || /^(?:pre|[uo]l)$/.test(childNodes[0]?.nodeName ?? ''));
     if (isStray || (!isVisible && NEEDS_CONTENT.test(name))) faults.push(tag);
     return isVisible;
   }

@@ -182,7 +182,7 @@ const cases: ToolCall[] = [
       sent: [
         READ,
         `PATCH ${TASK}/4/description ${JSON.stringify({
-          description: '<h2>New</h2><p><img alt="A &gt; B" src="/a.png"><code>a &lt; b</code></p>',
+          description: '<p><img alt="A &gt; B" src="/a.png"></p><h2>New</h2><p><code>a &lt; b</code></p>',
           description_format: 'html',
         })}`,
         READ,

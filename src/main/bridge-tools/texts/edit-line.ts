@@ -1,42 +1,58 @@
 // Gives an old line its new text.
 import { leavesOf, type Leaf } from './html-leaves.js';
-import { isBlank, isBreak, type Cell, type Line } from './html-lines.js';
+import { isBlank, isBreak, tickBoxesIn, type Cell, type Line } from './html-lines.js';
 import { isSameText, originsOf } from './line-origins.js';
 import { cellsOf, isCode, markdownLines, tickIn, type WrittenLine } from './markdown-lines.js';
 import { inlineLeaves, reword, rewordCode, withMentions } from './reword.js';
-import { hasTickBox, withTick } from './tick-boxes.js';
+import { withTick } from './tick-boxes.js';
+
+export const addressOf = ({ html }: Leaf) => /^<img\b.* src="([^"]*)"/.exec(html)?.[1];
 
 export interface Editing {
   /** Converts what is new in the text. */
   toHtml: (markdown: string) => string;
   /** The people whom the text mentions. */
   mentions: readonly Leaf[][];
+  /** The addresses of its pictures. */
+  pictures: ReadonlySet<string>;
   /** Rewrites the lines in a cell. */
   rewriteLines: (lines: Line[], written: WrittenLine[], editing: Editing) => Leaf[];
 }
 
-export const newLeaves = (markdown: string, { toHtml, mentions }: Editing) => withMentions(leavesOf(toHtml(markdown)), mentions);
+/** Agents do not see pictures, so they may write again one that they have added. */
+const isKnownPicture =
+  ({ pictures }: Editing) =>
+  (leaf: Leaf) =>
+    pictures.has(addressOf(leaf) ?? '');
+
+export function newLeaves(markdown: string, editing: Editing): Leaf[] {
+  const isKnown = isKnownPicture(editing);
+  const leaves = leavesOf(editing.toHtml(markdown)).filter(leaf => !isKnown(leaf));
+  return withMentions(leaves, editing.mentions);
+}
 
 function tick(line: Line, isTicked: boolean): void {
   const { path } = line.leaves.find(leaf => !isBlank(leaf))!;
-  for (const element of path.filter(hasTickBox)) element.start = withTick(element.start, isTicked);
+  for (const element of tickBoxesIn(path)) element.start = withTick(element.start, isTicked);
 }
 
 export function editLine(line: Line, written: WrittenLine, editing: Editing): Line {
   const isSame = isSameText(line, written);
-  const hasBox = tickIn(line) !== undefined;
+  const [before, now] = [tickIn(line.mark), tickIn(written.mark)];
+  const hasBox = before !== undefined;
   // Agents that write a new item in place of an old one may leave out its box.
-  const isTicked = tickIn(written) ?? (isSame ? tickIn(line) : false);
-  if (hasBox && isTicked !== tickIn(line)) tick(line, isTicked!);
-  if (isSame) return line;
+  const isTicked = now ?? (isSame && before);
+  if (hasBox && isTicked !== before) tick(line, Boolean(isTicked));
+  if (isSame && (hasBox || now === tickIn(line.mark + line.text))) return line;
   if (line.cells) return { ...line, leaves: editCells(line.cells, cellsOf(line.text), cellsOf(written.text), editing) };
   // People also type "[ ]" in an item, or "1." in a paragraph.
-  const typed = line.mark ? !hasBox && /\[.\] /.exec(written.mark)?.[0] : written.mark;
-  const text = (typed || '') + written.text;
+  const typedBox = hasBox ? undefined : /\[.\] /.exec(written.mark)?.[0];
+  const typedQuote = written.isQuote && !line.isQuote ? '> ' : '';
+  const text = typedQuote + (line.mark ? (typedBox ?? '') : written.mark) + written.text;
   const end = isBreak(line.leaves.at(-1)) ? -1 : line.leaves.length;
   const words = line.leaves.slice(0, end);
-  const leaves = isCode(line) ? rewordCode(words, text) : withMentions(reword(words, text), editing.mentions);
-  return { ...line, leaves: [...leaves, ...line.leaves.slice(end)] };
+  const leaves = isCode(line) ? rewordCode(words, text) : reword(words, text, isKnownPicture(editing));
+  return { ...line, leaves: [...withMentions(leaves, editing.mentions), ...line.leaves.slice(end)] };
 }
 
 /** Puts leaves into a cell, which stays if it is empty. */
@@ -64,10 +80,15 @@ function newCellBeside({ path }: Cell): Cell['path'] {
   return [...path.slice(0, -1), { name, start: `<${name}>` }];
 }
 
-export function newRow(written: WrittenLine): Line {
+/** Its cells look like those of another row, unless that is the head. */
+export function newRow(written: WrittenLine, like: Line): Line {
   const row = { name: 'tr', start: '<tr>' };
-  const leaves = cellsOf(written.text).flatMap(text =>
-    inCell([row, { name: 'td', start: '<td>' }], inlineLeaves(withoutEscapes(text))),
-  );
+  const isHead = like.path.at(-2)?.name === 'thead';
+  const cells = isHead ? [] : [...new Set(like.leaves.map(leaf => leaf.path[like.path.length]!))];
+  const leaves = cellsOf(written.text).flatMap((text, at) => {
+    const { name, start } = cells[at] ?? { name: 'td', start: '<td>' };
+    const cell = { name, start: start.replace(/ (?:id|colspan|rowspan)="[^"]*"/g, '') };
+    return inCell([row, cell], inlineLeaves(withoutEscapes(text)));
+  });
   return { ...written, path: [row], leaves, after: [] };
 }

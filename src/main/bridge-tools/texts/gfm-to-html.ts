@@ -3,6 +3,7 @@ import { micromark } from 'micromark';
 import { gfm, gfmHtml } from 'micromark-extension-gfm';
 import { linesToHtml } from '../../../contract/html-text.js';
 import { isCode, isRow, markdownLines } from './markdown-lines.js';
+import { linkTo } from './markdown-to-html.js';
 
 /** With twice as many marks, a line takes four times as long to parse. Only a confused agent writes more than these. */
 const MOST_MARKS = 10_000;
@@ -14,7 +15,10 @@ const withBreaks = (markdown: string) =>
   markdownLines(markdown)
     .map((line, at, lines) => {
       const endsTable = isRow(line) && !lines[at + 1]?.mark.startsWith('|');
-      return isCode(line) ? line.source : `${line.source.replace(/\\$/, '')}  ${endsTable ? '\n' : ''}`;
+      if (isCode(line)) return line.source;
+      // What looks like the address of a link or a footnote that stands elsewhere would vanish.
+      const source = line.source.replace(/^(\s*)(?=\[[^\]]+\]:)/, '$1\\').replace(/\\$/, '');
+      return `${source}  ${endsTable ? '\n' : ''}`;
     })
     .join('\n');
 
@@ -26,6 +30,7 @@ export function gfmToHtml(markdown: string): string {
   return (
     micromark(withBreaks(markdown), { extensions: [gfm()], htmlExtensions: [gfmHtml()] })
       .replaceAll('<br />\n', '<br>')
+      .replace(/<a href="(#qv-[^"]*)">/g, (_, address: string) => linkTo(address))
       .replace(TAG, (all, _, tag?: string) => (tag ? `<${tag}>` : all))
       // Descriptions show no tick boxes.
       .replace(/<input [^>]*>/g, box => (box.includes('checked') ? '[x]' : '[ ]'))

@@ -22,7 +22,7 @@ export interface Leaf {
 const { isElementNode, isTextNode } = defaultTreeAdapter;
 /** The words and signs of a text. Some languages have no blanks between words, so each of their letters counts as one. */
 const WORD =
-  /\]\([^\s()]*\)|https?:[^\s<>()[\]]+|\\[!-/:-@[-`{-~]|\*\*|~~|\p{Script=Han}|[\p{Script=Hira}\p{Script=Kana}\p{Script=Thai}]|[\p{L}\p{M}\p{N}_]+|\s+|./gsu;
+  /\]\([^\s()]*\)|https?:[^\s<>()[\]]+|\\[!-/:-@[-`{-~]|\*\*|~~|\p{Script=Han}|[\p{Script=Hira}\p{Script=Kana}\p{Script=Thai}]|(?:(?![\p{Script=Han}\p{Script=Hira}\p{Script=Kana}\p{Script=Thai}])[\p{L}\p{M}\p{N}_])+|\s+|./gsu;
 /** Never taken apart. */
 const WHOLE = new Set([
   ...'area audio br col embed hr iframe img input link math meta object script'.split(' '),

@@ -98,8 +98,13 @@ export function piecesOf(leaves: readonly Leaf[]): Piece[] {
   return pieces;
 }
 
+/** The elements that show the tick of the innermost item. */
+export const tickBoxesIn = (path: Path) => path.slice((listsIn(path).at(-1) ?? path.length) + 1).filter(hasTickBox);
+
 const blockOf = (path: Path) => path.find(({ isRow }) => isRow) ?? path[blocksIn(path) - 1];
 const isOneLine = (block: Element | undefined) => block?.isRow || block?.name === 'pre';
+
+const isDivider = ({ html }: Leaf) => html.startsWith('<hr');
 
 /** The leaves of each line, or between two lines. */
 function groupsOf(leaves: readonly Leaf[]): Leaf[][] {
@@ -107,7 +112,8 @@ function groupsOf(leaves: readonly Leaf[]): Leaf[][] {
   let last: Leaf | undefined;
   for (const leaf of leaves) {
     const block = blockOf(leaf.path);
-    const isNext = last && block === blockOf(last.path) && (!isBreak(last) || isOneLine(block));
+    const isNext =
+      last && block === blockOf(last.path) && (!isBreak(last) || isOneLine(block)) && !isDivider(leaf) && !isDivider(last);
     if (isNext) groups.at(-1)!.push(leaf);
     else groups.push([leaf]);
     last = leaf;
@@ -122,7 +128,7 @@ export function linesOf(leaves: readonly Leaf[]): Line[] {
   const numbers = new Map<Element, number>();
   const begun = new Set<Element>();
   for (const group of groupsOf(leaves)) {
-    const words = group.find(leaf => !isBlank(leaf));
+    const words = group.find(leaf => !isBlank(leaf) || isDivider(leaf));
     if (!words) {
       lines.at(-1)!.after.push(...group);
       continue;
@@ -130,7 +136,12 @@ export function linesOf(leaves: readonly Leaf[]): Line[] {
     const block = blockOf(words.path);
     const path = words.path.slice(0, words.path.indexOf(block!) + 1);
     const lists = listsIn(path);
-    const line = { depth: lists.length, path, leaves: group, after: [] };
+    const isQuote = path.some(({ name }) => name === 'blockquote');
+    const line = { depth: lists.length, path, isQuote, leaves: group, after: [] };
+    if (isDivider(words)) {
+      lines.push({ ...line, mark: '---', text: '' });
+      continue;
+    }
     if (block?.isRow) {
       const cells = cellsIn(group, path.length);
       const text = rowOf(cells.map(cell => cell.lines.slice(1).map(inCell).join('<br>')));
@@ -149,11 +160,14 @@ export function linesOf(leaves: readonly Leaf[]): Line[] {
       numbers.set(list, number);
       begun.add(item);
       line.depth--;
-      const box = words.path.find(hasTickBox);
+      const [box] = tickBoxesIn(words.path);
       mark = (list.name === 'ol' ? `${number}. ` : '- ') + (box ? `[${isTicked(box) ? 'x' : ' '}] ` : '') + mark;
     }
+    // People indent code that they type with blanks that HTML keeps.
+    const before = group.slice(0, group.indexOf(words)).map(({ text }) => text);
+    const indent = ' '.repeat(before.join('').replace(/[^\u00a0]/g, '').length);
     const text = piecesOf(group).map(({ read }) => read);
-    lines.push({ ...line, mark, text: text.join('') });
+    lines.push({ ...line, mark, text: (mark ? '' : indent) + text.join('') });
   }
   return lines;
 }

@@ -17,7 +17,8 @@ export function htmlToMarkdown(html: string): string {
     const last = table;
     table = isRow(line) ? path.findLast(({ name }) => name === 'table') : undefined;
     const rule = table && table !== last ? `\n${indent}|${rowOf(cellsOf(text).map(() => '---'))}` : '';
-    return indent + mark + text + rule;
+    // Directly below a text, a divider would make it a heading.
+    return (mark === '---' ? '\n' : '') + indent + mark + text + rule;
   });
   return read.join('\n');
 }

@@ -2,7 +2,7 @@
 import { diffArrays } from 'diff';
 import { wordsOf } from './html-leaves.js';
 import type { Line } from './html-lines.js';
-import { isCode, isItem, markdownLines } from './markdown-lines.js';
+import { isCode, isItem, isRow, isRule, markdownLines } from './markdown-lines.js';
 
 export interface Origin {
   /** The place of the old line. */
@@ -11,10 +11,10 @@ export interface Origin {
   isHome: boolean;
 }
 
-type Readable = Pick<Line, 'mark' | 'text' | 'depth'>;
+type Readable = Pick<Line, 'mark' | 'text' | 'depth' | 'isQuote'>;
 
 /** Steps are counted again, so their numbers do not matter, and an item is the same whether it is ticked or not. */
-const withoutState = (line: string) => line.replace(/^\d+(?=\.)/, '1').replace(/(?<=^\S+ )\[[ xX]\] /, '');
+const withoutState = (line: string) => line.replace(/^\d+(?=\. )/, '1').replace(/(?<=^\S+ )\[[ xX]\] /, '');
 
 const readingOf = (line: Readable): string =>
   isCode(line)
@@ -32,12 +32,16 @@ const MOST_CHANGES = 500;
 export function originsOf(old: readonly Readable[], now: readonly Readable[]): (Origin | undefined)[] {
   const describe = (line: Readable) => {
     // People also type "- a" where there is no list.
-    const typed = line.mark ? line : { ...line, ...markdownLines(line.text)[0], depth: line.depth };
+    const [written = line] = line.mark ? [] : markdownLines(line.text);
+    const typed = isCode(written) ? line : { ...written, depth: line.depth };
+    const words = wordsOf(typed.text.toLowerCase()).filter(word => /[\p{L}\p{N}]/u.test(word));
     return {
+      isQuote: line.isQuote || typed.isQuote,
+      level: line.depth,
       reading: readingOf(line),
       kind: withoutState(typed.mark),
       depth: isItem(typed) ? line.depth : 0,
-      words: new Set(wordsOf(typed.text.toLowerCase()).filter(word => word.trim())),
+      words: new Set([...words, ...(isCode(line) ? line.text.split('\n') : [])]),
     };
   };
   const [before, after] = [old.map(describe), now.map(describe)];
@@ -48,22 +52,27 @@ export function originsOf(old: readonly Readable[], now: readonly Readable[]): (
     free.delete(nth);
   };
 
-  type Test = (line: (typeof before)[0], written: (typeof after)[0]) => boolean;
-  const isSame: Test = (line, written) => line.reading === written.reading && line.depth === written.depth;
-  const isSameKind: Test = (line, written) => line.kind === written.kind && line.depth === written.depth;
-  const isAlike: Test = (line, written) =>
-    line.kind === written.kind && [...line.words].filter(word => written.words.has(word)).length * 2 >= line.words.size;
+  type Test = (line: (typeof before)[0], written: (typeof after)[0]) => boolean | undefined;
+  /** Agents may leave out the mark of a quote, but if they write a new one, they mean it. */
+  const isSameKind: Test = (line, written) => line.kind === written.kind && (line.isQuote || !written.isQuote);
+  const isSame: Test = (line, written) => line.reading === written.reading && isSameKind(line, written);
+  const isAlike: Test = (line, written) => {
+    const same = [...line.words].filter(word => written.words.has(word));
+    // Of a block of code, one line may be left.
+    return isSameKind(line, written) && (same.length * 2 >= line.words.size || same.some(word => word.includes(' ')));
+  };
 
   /** Pairs lines between those that are paired already. */
-  const pairInOrder = (test: Test) => {
+  const pairInOrder = (test: Test, needsSameCount = false) => {
     let [nth, at] = [0, 0];
     for (const home of [...[...origins.keys()].filter(place => origins[place]?.isHome), now.length]) {
       const end = origins[home]?.nth ?? old.length;
       const lines = [...old.keys()].slice(nth, end).filter(line => free.has(line));
-      const places = [...now.keys()].slice(at, home).filter(place => !origins[place]);
+      const places = [...now.keys()].slice(at, home).filter(place => !origins[place] && !(needsSameCount && isRule(now[place]!)));
       [nth, at] = [end + 1, home + 1];
-      if (lines.length === 0 || places.length === 0) continue;
-      const comparator = (line: number, place: number) => test(before[line]!, after[place]!);
+      if (lines.length === 0 || places.length === 0 || (needsSameCount && lines.length !== places.length)) continue;
+      const comparator = (line: number, place: number) =>
+        before[line]!.depth === after[place]!.depth && Boolean(test(before[line]!, after[place]!));
       for (const { added, removed, count } of diffArrays(lines, places, { comparator, maxEditLength: MOST_CHANGES }) ?? []) {
         const oldLines = added ? [] : lines.splice(0, count);
         const newLines = removed ? [] : places.splice(0, count);
@@ -87,10 +96,12 @@ export function originsOf(old: readonly Readable[], now: readonly Readable[]): (
   const moved = new Map([...free].toReversed().map(nth => [before[nth]!.reading, nth]));
   for (const [at, { reading }] of after.entries()) {
     const nth = origins[at] ? undefined : moved.get(reading);
-    if (nth !== undefined && free.has(nth)) pair(nth, at, false);
+    if (nth !== undefined && free.has(nth) && isSame(before[nth]!, after[at]!)) pair(nth, at, false);
   }
   pairInOrder(isAlike);
   pairAnywhere(isAlike);
-  pairInOrder(isSameKind);
+  // All words are new, as in a translation. A row without any old word is still a row of that table.
+  pairInOrder((line, written) => isRow({ mark: line.kind }) && isSameKind(line, written));
+  pairInOrder((line, written) => isSameKind(line, written) && line.level === written.level, true);
   return origins;
 }

@@ -1,5 +1,5 @@
 // Where a line stands that is new or has moved: in which lists, tables and other blocks.
-import { blocksIn, sharedBy, wordsOf, type Leaf, type Path } from './html-leaves.js';
+import { blocksIn, sharedBy, wordsOf, type Element, type Leaf, type Path } from './html-leaves.js';
 import { listsIn, type Line } from './html-lines.js';
 import { isItem, isRow } from './markdown-lines.js';
 import { hasTickBox, withTick } from './tick-boxes.js';
@@ -13,6 +13,7 @@ export interface Place {
 export type Beside = readonly [before: Line, next: Line];
 
 const HOLDS_NO_BLOCKS = /^(?:[ou]l|dl|table|tbody|thead|tfoot|tr|p|h\d|pre|summary|caption)$/;
+const isQuote = ({ name }: Element) => name === 'blockquote';
 const PARAGRAPH = { name: 'p', start: '<p>' };
 
 /** What stands around a whole text, as around one from a word processor. */
@@ -31,16 +32,20 @@ function between(before: Path, next: Path): Path {
 }
 
 export const isSameBlock = (one: Line, other: Line) =>
-  one.path.length === other.path.length && sharedBy(one.path, other.path) === one.path.length;
+  one.mark !== '---' &&
+  other.mark !== '---' &&
+  one.path.length === other.path.length &&
+  sharedBy(one.path, other.path) === one.path.length;
 
-/** The row in whose part of the table another one belongs. Only the first row is in its head. */
+/** The row in whose part of the table another one belongs. */
 export const rowBeside = ([before, next]: Beside) =>
   [before, next].find(line => isRow(line) && !(line === before && isRow(next) && line.path.at(-2)?.name === 'thead'));
 
 function placeOfItem(line: Line, depth: number, [before, next]: Beside, isNew: boolean): Place | undefined {
   const [lists, own] = [listsIn(before.path), listsIn(line.path).at(-1)!];
   const level = Math.min(depth, lists.length);
-  const isInNext = isItem(next) && listsIn(next.path).length > level;
+  const isInSameItem = level === 0 || sharedBy(before.path, next.path) > lists[level - 1]! + 1;
+  const isInNext = isItem(next) && listsIn(next.path).length > level && isInSameItem;
   const beside = lists.length > level || !isInNext ? before : next;
   const at = listsIn(beside.path)[level];
   if (at === undefined) return level > 0 ? { around: before.path.slice(0, lists[level - 1]! + 2), replaced: own } : undefined;
@@ -49,6 +54,10 @@ function placeOfItem(line: Line, depth: number, [before, next]: Beside, isNew: b
   if (isSameList) return { around: beside.path.slice(0, at + 1), replaced: own + 1 };
   return beside === before ? { around: before.path.slice(0, at), replaced: own } : undefined;
 }
+
+/** Only the first row is in the head of a table. */
+const belowHead = (table: Path) =>
+  table.at(-1)?.name === 'thead' ? [...table.slice(0, -1), { name: 'tbody', start: '<tbody>' }] : table;
 
 /** `shared` is how many blocks of a line that has moved are also around others that have not. */
 export function placeOf(line: Line, depth: number, beside: Beside, shared?: number): Place {
@@ -62,15 +71,20 @@ export function placeOf(line: Line, depth: number, beside: Beside, shared?: numb
   if (isRow(line)) {
     const [like, table] = [rowBeside(beside), line.path.findLastIndex(({ name }) => name === 'table')];
     // A new table does not become a part of the one above it.
-    if (like && !(isNew && table >= 0)) return { around: like.path.slice(0, -1), replaced: line.path.length - 1 };
+    if (like && !(isNew && table >= 0)) return { around: belowHead(like.path.slice(0, -1)), replaced: line.path.length - 1 };
     return { around: outside, replaced: Math.min(shared ?? 0, table) };
   }
+  const quote = before.path.findIndex(isQuote);
+  if (quote >= 0 && line.isQuote && isNew)
+    return { around: before.path.slice(0, quote + 1), replaced: line.path.findIndex(isQuote) + 1 };
   const wasWithin = shared === line.path.length;
   const isWithin = isSameBlock(before, next) && before.leaves.length > 0 && next.leaves.length > 0;
   if (isWithin && !line.mark && (isNew || wasWithin)) return { around: next.path, replaced: line.path.length };
-  const list = listsIn(before.path).slice(0, depth).at(-1);
+  const [list, own] = [listsIn(before.path).slice(0, depth).at(-1), listsIn(line.path).at(-1)];
   const around = list === undefined ? outside : before.path.slice(0, list + 2);
-  return { around: wasWithin && shared > 0 ? [...around, PARAGRAPH] : around, replaced: shared ?? 0 };
+  // It leaves the item in which it stood.
+  const replaced = Math.max(shared ?? 0, own === undefined ? 0 : own + 2);
+  return { around: replaced > 0 && replaced === line.path.length ? [...around, PARAGRAPH] : around, replaced };
 }
 
 export function moveTo(line: Line, { around, replaced }: Place): Line {
@@ -96,7 +110,8 @@ export function inFormOfList(line: Line, beside: Beside): Line {
     const start = withTick(element.start, Boolean(isTicked))
       .replace(/ (?:id|value)="[^"]*"/g, '')
       .replace(/[\w-]+-checked(?=[ "])/, '');
-    return { ...element, start };
+    // More lines can follow in the same new item.
+    return at === list + 1 ? Object.assign(line.path[at]!, { start }) : { ...element, start };
   });
   const blank = like.leaves.slice(0, like.leaves[0]!.text.trim() ? 0 : 1);
   const leaves = [...blank, ...line.leaves.slice(written ? wordsOf(written[0]).length : 0)].map(leaf => ({

@@ -6,6 +6,7 @@ export interface WrittenLine {
   /** In how many list items the line stands, without the one that it begins. */
   depth: number;
   text: string;
+  isQuote?: boolean;
   /** As it was written, with the blank lines before it. */
   source: string;
 }
@@ -13,13 +14,18 @@ export interface WrittenLine {
 /** A line, or a block of code. Its first line can name a language, but "```npm test```" is code within a line. */
 const LINE = /([^\S\n]*)(?:(`{3,})[^`\n]*(?:\n([^]*?))?(?:\n[^\S\n]*\2`*[^\S\n]*(?=\n|$)|$)|(.*))(?:\n|$)/gy;
 const RULE = /\|(?=[\s:|]*-)[\s:|-]*\|$/;
-const MARK = new RegExp(String.raw`^(?:${RULE.source}|\|(?=.*\|$)|(?:(?:[-*]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)?(?:#{1,6}\s+)?)`);
+const MARK = new RegExp(
+  String.raw`^(?:${RULE.source}|[-*_]{3,}$|\|(?=.*\|$)|(?:(?:[-*]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)?(?:#{1,6}\s+)?)`,
+);
 
 export const isRow = ({ mark }: Pick<WrittenLine, 'mark'>) => mark === '|';
 export const isItem = ({ mark }: Pick<WrittenLine, 'mark'>) => /^(?:-|\d+\.) /.test(mark);
 export const isCode = ({ mark }: Pick<WrittenLine, 'mark'>) => mark === '```';
 /** Whether an item is ticked; undefined if it has no tick box. */
-export const tickIn = ({ mark }: Pick<WrittenLine, 'mark'>) => (mark.includes('[') ? /\[x\]/i.test(mark) : undefined);
+export function tickIn(mark: string): boolean | undefined {
+  const [, tick] = /^\S+ \[([ xX])\] /.exec(mark) ?? [];
+  return tick === undefined ? undefined : tick !== ' ';
+}
 /** Whether the line only stands below the first row of a table. */
 export const isRule = ({ mark }: Pick<WrittenLine, 'mark'>) => RULE.test(mark);
 
@@ -38,24 +44,27 @@ export function markdownLines(markdown: string): WrittenLine[] {
   let blanks = '';
   const written = markdown.replace(/\r\n?/g, '\n').matchAll(LINE);
   return Array.from(written).flatMap(([all, indent = '', fence, code = '', rest = '']) => {
-    if (!all.trim()) {
-      blanks += '\n';
+    const [quote] = /^(?:>\s?)*/.exec(rest)!;
+    if (!fence && quote.length === rest.trimEnd().length) {
+      blanks += all;
       return [];
     }
     const source = blanks + all.trimEnd();
     blanks = '';
     const width = indent.replaceAll('\t', '    ').length;
     while (items.length > 0 && items.at(-1)! >= width) items.pop();
-    const line = { depth: items.length, source };
+    const line = { depth: items.length, source, isQuote: quote !== '' };
     if (fence) return { ...line, mark: '```', text: code.replace(new RegExp(`^${indent}`, 'gm'), '') };
 
-    const [marks] = MARK.exec(rest.trimEnd())!;
+    const words = rest.slice(quote.length).trimEnd();
+    const [marks] = MARK.exec(words)!;
     const mark = marks
+      .replace(/^[-*_]{3,}$/, '---')
       .replace(/^\*/, '-')
       .replace(/^(\d+)\)/, '$1.')
       .replace(/\s+/g, ' ');
     if (isItem({ mark })) items.push(width);
-    const text = rest.trimEnd().slice(marks.length);
+    const text = words.slice(marks.length);
     return { ...line, mark, text: isRow({ mark }) ? rowOf(cellsOf(text)) : text };
   });
 }

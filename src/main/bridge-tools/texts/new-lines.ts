@@ -4,6 +4,12 @@ import { isBreak, listsIn, type Line } from './html-lines.js';
 import { inFormOfList, isSameBlock, moveTo, placeOf, type Place } from './line-places.js';
 import { isItem, isRow } from './markdown-lines.js';
 
+/** How many blocks of a line are also around others. A single tab cannot stand outside its group. */
+function sharedWith(others: readonly Line[], { path }: Line): number {
+  const shared = Math.max(0, ...others.map(other => sharedBy(other.path, path)));
+  return path[shared - 1]?.start.includes('wkd-tabs') ? shared + 1 : shared;
+}
+
 export class NewLines {
   readonly #edge: Line;
   readonly #lines: Line[];
@@ -36,9 +42,9 @@ export class NewLines {
 
   /**
    * Adds lines that belong together, so that they keep the blocks around them. `next` is the old line that stays below them, and
-   * `shared` how many blocks of the first one are also around old lines that stay elsewhere. New lines have none.
+   * `left` are the lines beside which they stood. New lines have none.
    */
-  insert(lines: readonly Line[], deeper: number, next = this.#edge, shared?: number): void {
+  insert(lines: readonly Line[], deeper: number, next = this.#edge, left?: readonly Line[]): void {
     let [first, place]: [Line?, Place?] = [];
     for (const line of lines) {
       const beside = [this.last, next] as const;
@@ -49,10 +55,10 @@ export class NewLines {
       }
       if (!first || !place || sharedBy(first.path, line.path) < place.replaced) {
         first = line;
-        place = placeOf(line, line.depth + deeper, beside, shared);
+        place = placeOf(line, line.depth + deeper, beside, left && sharedWith(left, line));
       }
       const moved = moveTo(line, place);
-      this.add(shared === undefined && isItem(line) ? inFormOfList(moved, beside) : moved);
+      this.add(!left && isItem(line) ? inFormOfList(moved, beside) : moved);
     }
   }
 

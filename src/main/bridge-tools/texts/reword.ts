@@ -3,7 +3,6 @@ import { diffArrays } from 'diff';
 import { gfmToHtml } from './gfm-to-html.js';
 import { blocksIn, leavesOf, sharedBy, textLeaf, wordsOf, type Element, type Leaf, type Path } from './html-leaves.js';
 import { isBlank, markOf, piecesOf } from './html-lines.js';
-import { linkTo } from './markdown-to-html.js';
 
 /** With more changes than these, a comparison would take seconds. Then all is new. */
 const MOST_CHANGES = 2000;
@@ -33,16 +32,10 @@ const signOf = (nth: number) => String.fromCodePoint(FIRST_SIGN + nth);
 const EDGE = '\u237D';
 
 /** The HTML of a line, without a block around it. The sign before it keeps "1. " and "#" from beginning a list or a heading. */
-export function inlineLeaves(line: string): Leaf[] {
-  const leaves = leavesOf(gfmToHtml(signOf(0) + EDGE + line).replaceAll(EDGE, '')).slice(1);
-  const links = new Map<Element, Element>();
-  const elementOf = (element: Element) => {
-    const [, page] = / href="(#qv-[^"]*)"/.exec(element.start) ?? [];
-    if (page && !links.has(element)) links.set(element, { ...element, start: linkTo(page) });
-    return links.get(element) ?? element;
-  };
-  return leaves.map(leaf => ({ ...leaf, path: leaf.path.slice(1).map(elementOf) }));
-}
+export const inlineLeaves = (line: string): Leaf[] =>
+  leavesOf(gfmToHtml(signOf(0) + EDGE + line).replaceAll(EDGE, ''))
+    .slice(1)
+    .map(leaf => ({ ...leaf, path: leaf.path.slice(1) }));
 
 const isMention = ({ start }: Element) => /mention/i.test(start);
 /** The mentions of people in a text. Agents see only their names, so in a new line each of these is a mention again. */
@@ -71,7 +64,7 @@ export function withMentions(leaves: Leaf[], mentions: readonly Leaf[][]): Leaf[
 }
 
 /** Changes words in a line. The marks of Markdown are then around those words around which they are written. */
-export function reword(leaves: readonly Leaf[], text: string): Leaf[] {
+export function reword(leaves: readonly Leaf[], text: string, isKnown: (leaf: Leaf) => boolean): Leaf[] {
   const pieces = piecesOf(leaves);
   const kept: Leaf[] = [];
   /** What is around all old words that are replaced behind each kept one. */
@@ -101,12 +94,15 @@ export function reword(leaves: readonly Leaf[], text: string): Leaf[] {
     }
   }
 
-  const { path } = leaves.find(leaf => !isBlank(leaf))!;
-  const blocks = path.slice(0, blocksIn(path));
-  const converted = inlineLeaves(line).map(leaf => {
-    const sign = (leaf.text.codePointAt(0) ?? 0) - FIRST_SIGN;
-    return { leaf, sign, old: kept[sign - 1] };
-  });
+  const words = leaves.filter(leaf => !isBlank(leaf));
+  const [first, end] = [words[0]!, words.at(-1)!];
+  const blocks = first.path.slice(0, blocksIn(first.path));
+  const converted = inlineLeaves(line)
+    .filter(leaf => !isKnown(leaf))
+    .map(leaf => {
+      const sign = (leaf.text.codePointAt(0) ?? 0) - FIRST_SIGN;
+      return { leaf, sign, old: kept[sign - 1] };
+    });
   /** The old element for each new one that has the same mark around some of the same words. */
   const oldOf = new Map<Element, Element>();
   for (const { leaf, old } of converted) {
@@ -127,8 +123,9 @@ export function reword(leaves: readonly Leaf[], text: string): Leaf[] {
   const changed = converted.map(({ leaf, sign, old }) => {
     if (old) last = sign;
     if (old) return { ...old, path: around(old.path, leaf.path) };
-    const [before = kept[last], next = before] = [kept[last - 1], kept[last]];
-    const path = replaced[last] ?? before?.path.slice(0, sharedBy(before.path, next!.path)) ?? blocks;
+    // At an end of the line, a new word has only the form that all of it has.
+    const [before, next] = [kept[last - 1] ?? end, kept[last] ?? first];
+    const path = replaced[last] ?? before.path.slice(0, sharedBy(before.path, next.path));
     return { ...leaf, path: around(path, leaf.path) };
   });
   // A blank between two words stands in what both have in common.

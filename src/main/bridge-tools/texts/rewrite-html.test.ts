@@ -35,6 +35,13 @@ test.each<Case>([
     '__a__ ~~b~~ __d__ c',
     '<p style="color: red"><strong>a</strong> <s>b</s> <strong>d</strong> c</p>',
   ],
+  [
+    '<p>3.5 m<sup>2</sup> <a href="https://e.test" rel="x">https://e.test</a></p>',
+    '3.5 m2 [https://e.test](https://e.test)',
+    '4.5 m2 [https://e.test](https://e.test)',
+    '<p>4.5 m<sup>2</sup> <a href="https://e.test">https://e.test</a></p>',
+  ],
+  [`<p>Ask ${BO}.</p>`, 'Ask @Bo Ray.', 'まず@Bo Rayに聞く', `<p>まず${BO}に聞く</p>`],
   // items
   [LIST, `- a\n- ${LINK_TEXT}`, `- ${LINK_TEXT}\n- a`, `<ul><li>${LINK}</li><li>a</li></ul>`],
   [
@@ -55,6 +62,18 @@ test.each<Case>([
     '1. a\n2. b',
     '1. a\n\nc\n\n2. b',
     '<ol><li>a</li></ol><p>c</p><ol start="2"><li>b</li></ol>',
+  ],
+  [
+    '<ol><li>a<ul><li>b</li></ul></li><li>c</li></ol>',
+    '1. a\n   - b\n2. c',
+    '- a\n  - b d\n- c',
+    '<ul><li>a<ul><li>b d</li></ul></li><li>c</li></ul>',
+  ],
+  [
+    `${TICKS}<h2>c</h2><ul><li>d</li></ul>`,
+    '- [x] a\n- [ ] b\n## c\n- d',
+    '- [x] a\n- [x] b\n- [ ] e',
+    `<ul><li><input type="checkbox" checked=""> a</li><li><input type="checkbox" checked> b</li><li><input type="checkbox"> e</li></ul>`,
   ],
   // rows
   [
@@ -89,7 +108,19 @@ test.each<Case>([
     `## e\n## a\n${LINK_TEXT}\nc`,
     `<h2>e</h2><h2>a</h2><div class="d"><p>${LINK}</p><p>c</p></div>`,
   ],
-  ['<p>a <img alt="&gt;"></p><hr><p>b</p>', 'a\nb', 'b', '<p><img alt="&gt;"></p><hr><p>b</p>'],
+  ['<p>a <img alt="&gt;"></p><hr><p>b</p>', 'a\n\n---\nb', 'b', '<p><img alt="&gt;"></p><p>b</p>'],
+  [
+    '<p>a</p><blockquote><p>b</p></blockquote>',
+    'a\nb',
+    '> a\n\n> b c\n> d',
+    '<blockquote><p>a</p></blockquote><blockquote><p>b c</p><p>d</p></blockquote>',
+  ],
+  [
+    `${LIST}<p><img></p><p>c</p>`,
+    `- a\n- ${LINK_TEXT}\nc`,
+    `- a\nc\n- ${LINK_TEXT}`,
+    `<ul><li>a</li></ul><p><img></p><p>c</p><ul><li>${LINK}</li></ul>`,
+  ],
   [
     '<p>a</p>',
     'a',

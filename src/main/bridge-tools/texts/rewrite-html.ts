@@ -5,7 +5,7 @@
 // 3. In changed lines, words are changed (edit-line.ts, reword.ts).
 // 4. Lines that are new or have moved get their place in lists, tables and other blocks (new-lines.ts, line-places.ts).
 // 5. All words are written as HTML again, which is always well-formed.
-import { editLine, newLeaves, newRow, type Editing } from './edit-line.js';
+import { addressOf, editLine, newLeaves, newRow, type Editing } from './edit-line.js';
 import { blocksIn, htmlOf, leavesOf, sharedBy, type Leaf } from './html-leaves.js';
 import { isBreak, linesOf, type Line } from './html-lines.js';
 import { originsOf } from './line-origins.js';
@@ -17,13 +17,19 @@ import { mentionsIn } from './reword.js';
 /** The new HTML of a text. `toHtml` converts what is new in it. */
 export function rewriteHtml(stored: string, markdown: string, toHtml: Editing['toHtml']): string {
   const leaves = leavesOf(stored);
-  const editing = { toHtml, mentions: mentionsIn(leaves), rewriteLines };
+  const before = htmlOf(leaves);
+  const editing = {
+    toHtml,
+    mentions: mentionsIn(leaves),
+    pictures: new Set(leaves.flatMap(leaf => addressOf(leaf) ?? [])),
+    rewriteLines,
+  };
   const html = htmlOf(rewriteLines(linesOf(leaves), markdownLines(markdown), editing));
-  return html === htmlOf(leaves) ? stored : html;
+  return html === before ? stored : html;
 }
 
 /** What has no text of its own and still must never be lost with one. */
-const isPrecious = ({ text, html }: Leaf) => !text && /^<(?!br|input|wbr|!)/.test(html);
+const isPrecious = ({ text, html }: Leaf) => !text && /^<(?!br|hr|input|wbr|!)/.test(html);
 
 /** Drops lines. What cannot be read follows the line before it, and outlives the one that contained it. */
 function withoutLost([start, ...old]: Line[], isKept: (nth: number) => boolean): Line[] {
@@ -63,6 +69,21 @@ function stepsOf(written: WrittenLine[], origins: ReturnType<typeof originsOf>, 
   return steps;
 }
 
+/** What stands below a list or a table, such as a picture, stays there when the last item moves. */
+function keepBelow(start: Line, old: Line[], steps: Step[]): void {
+  let home = start;
+  for (const [nth, line] of old.entries()) {
+    const at = steps.findIndex(step => step.nth === nth);
+    const list = line.path.findIndex(({ name }) => /^(?:[ou]l|table)$/.test(name));
+    if (steps[at]!.isHome) home = line;
+    else if (list >= 0 && steps[at + 1]?.nth !== nth + 1) {
+      const isInside = (leaf: Leaf) => sharedBy(leaf.path, line.path) > list;
+      home.after = [...home.after, ...line.after.filter(leaf => !isInside(leaf))];
+      line.after = line.after.filter(isInside);
+    }
+  }
+}
+
 /** If only the mark of a line has changed, as from "-" to "1.", its words keep their form. */
 function withFormOf(old: Line | undefined, line: Line): Line {
   if (!old || isCode(line)) return line;
@@ -75,8 +96,12 @@ function rewriteLines(all: Line[], written: WrittenLine[], editing: Editing): Le
   const origins = originsOf(all.slice(1), written);
   const order = origins.flatMap(origin => origin?.nth ?? []).toSorted((a, b) => a - b);
   const [start, ...old] = withoutLost(all, nth => order.includes(nth));
-  const lost = new Map(all.filter((line, at) => !order.includes(at - 1) && !line.cells).map(line => [line.text, line]));
+  const lost = new Map(
+    all.filter((line, at) => line.text && !order.includes(at - 1) && !line.cells).map(line => [line.text, line]),
+  );
   const steps = stepsOf(written, origins, order);
+  const homes = new Set(steps.flatMap(step => (step.isHome ? step.nth : [])));
+  keepBelow(start!, old, steps);
   const lines = new NewLines(start!, wrapperOf(all.slice(1)));
 
   const nextAt = (at: number): Line | undefined => {
@@ -100,8 +125,16 @@ function rewriteLines(all: Line[], written: WrittenLine[], editing: Editing): Le
       return isNext && step.written.depth - old[step.nth]!.depth === deeper;
     });
     const group = steps.slice(at, at + count).map(step => editLine(old[step.nth]!, step.written, editing));
-    const others = [old[nth - 1], old[nth + count]].map(other => sharedBy(other?.path ?? [], line.path));
-    lines.insert(group, deeper, nextAt(at), Math.max(...others));
+    const others = [
+      old.findLast((_, place) => place < nth && homes.has(place)),
+      old.find((_, place) => place >= nth + count && homes.has(place)),
+    ];
+    lines.insert(
+      group,
+      deeper,
+      nextAt(at + count),
+      others.flatMap(other => other ?? []),
+    );
     return count;
   }
 
@@ -109,9 +142,11 @@ function rewriteLines(all: Line[], written: WrittenLine[], editing: Editing): Le
   function addNew(at: number): number {
     const next = nextAt(at);
     const { depth } = steps[at]!.written;
-    const joinsTable = (step: Step) => isRow(step.written) && !beginsTable(step) && rowBeside([lines.last, next ?? start!]);
-    if (joinsTable(steps[at]!)) {
-      lines.insert([newRow(steps[at]!.written)], 0, next);
+    const joinsTable = (step: Step) =>
+      isRow(step.written) && !beginsTable(step) ? rowBeside([lines.last, next ?? start!]) : undefined;
+    const like = joinsTable(steps[at]!);
+    if (like) {
+      lines.insert([newRow(steps[at]!.written, like)], 0, next);
       return 1;
     }
     const count = countFrom(at, step => {
