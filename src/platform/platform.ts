@@ -412,8 +412,8 @@ export interface Dialogs {
     defaultId?: number;
     parent?: AppWindow;
   }): Promise<number>;
-  /** Shows the open message boxes once more, as a click on the app may have hidden them behind it. */
-  showAgain(): void;
+  /** Shows the open message boxes once more, or those of one window, as a click on the app may have hidden them behind it. */
+  showAgain(parent?: AppWindow): void;
   /** `showHidden` has no effect where the desktop's own dialog leaves that to the user. */
   openFolder(options?: { title?: string; start?: string; showHidden?: boolean; parent?: AppWindow }): Promise<string | null>;
   /** Returns the path that the user has chosen; writes nothing. */

@@ -8,7 +8,7 @@ import type { DialogWindows } from './dialog-windows.js';
 const JUST_SHOWN_MS = 1000;
 
 export function createDialogs(dialogWindows: DialogWindows): Dialogs {
-  const open = new Set<{ since: number; hidden: AbortController }>();
+  const open = new Set<{ parent: AppWindow | undefined; since: number; hidden: AbortController }>();
   const choose = async (question: PathQuestion, parent: AppWindow | undefined) => {
     await parent?.focus();
     return (await desktop.choosePaths(question, parent !== undefined)) ?? dialogWindows.choosePaths(question, parent);
@@ -16,7 +16,7 @@ export function createDialogs(dialogWindows: DialogWindows): Dialogs {
 
   async function message(options: Parameters<Dialogs['message']>[0]): Promise<number> {
     const { parent, cancelId = options.buttons.length - 1, defaultId = cancelId, detail = '', ...rest } = options;
-    const shown = { since: performance.now(), hidden: new AbortController() };
+    const shown = { parent, since: performance.now(), hidden: new AbortController() };
     open.add(shown);
     try {
       if (parent && !parent.closed) await parent.focus();
@@ -33,8 +33,10 @@ export function createDialogs(dialogWindows: DialogWindows): Dialogs {
 
   return {
     message,
-    showAgain() {
-      for (const { since, hidden } of open) if (performance.now() - since > JUST_SHOWN_MS) hidden.abort();
+    showAgain(of) {
+      for (const { parent, since, hidden } of open) {
+        if ((!of || parent === of) && performance.now() - since > JUST_SHOWN_MS) hidden.abort();
+      }
     },
     openFolder: async ({ parent, title = 'Choose a folder', ...rest } = {}) =>
       (await choose({ what: 'folder', title, ...rest }, parent))[0] ?? null,
