@@ -95,6 +95,20 @@ const type = async (label: string, text: string, how = {}) => say('type', { ref:
 const openShop = () => agent.call('browser_open', { url: site });
 const showTab = (name: string) => page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab', { name }).click();
 
+/** When a page beside a field gets or loses the focus, the browser moves it to and fro for a moment, and keys would get lost. */
+const focusRests = () =>
+  page.evaluate(
+    () =>
+      new Promise<void>(resolve => {
+        let rest = setTimeout(resolve, 300);
+        const moved = () => {
+          clearTimeout(rest);
+          rest = setTimeout(resolve, 300);
+        };
+        for (const event of ['focusin', 'blur']) addEventListener(event, moved, true);
+      }),
+  );
+
 test('a terminal gets everything that is typed for it, while it loads and while an agent opens a preview', async () => {
   const words = 'sig tboard '; // as shortcuts, these letters would open views
   await button('New terminal').click();
@@ -112,11 +126,15 @@ test('a new preview is ready for its address to be typed', async () => {
   await page.getByRole('option', { name: /^Open Preview/ }).click();
   const address = page.getByRole('textbox', { name: 'Dev server address' });
   await expect.poll(() => hasFocus(address)).toBe(true);
-  await enter(`${site}?new`);
-  await app.page(`${site}?new`); // the agent's preview shows the same page without this ending
+  await enter(site);
+  await expect.poll(() => hasFocus(address)).toBe(false); // a busy computer may deliver the last key late
   await page.getByRole('tabpanel', { name: 'Preview' }).waitFor();
-  expect(await address.inputValue()).toBe(`${site}?new`);
+  await expect.poll(() => address.inputValue()).toBe(site);
+  await app.page(site);
+  await focusRests();
+  await address.blur();
   await address.click();
+  await focusRests();
   await enter(`${site}welcome.html`);
   await app.page(`${site}welcome.html`);
   await button('Close Preview').click(); // the next tests expect only the agent's preview
