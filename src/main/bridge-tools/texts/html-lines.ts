@@ -71,12 +71,12 @@ export function piecesOf(leaves: readonly Leaf[]): Piece[] {
   let waiting: Leaf[] = [];
   const change = (marks: string[], isEnd = false) => {
     const blanks = waiting.filter(({ text }) => text);
-    const shared = Math.min(sharedBy(open, marks), ...blanks.map(({ path }) => sharedBy(open, marksOf(path))));
+    const shared = sharedBy(open, marks);
     for (const end of open.slice(shared).toReversed()) pieces.push({ read: end, leaves: [], unread: [] });
     const first = pieces.length === 1 || isEnd ? undefined : blanks[0];
     for (const leaf of waiting) {
       if (leaf === first) pieces.push({ read: ' ', leaves: [leaf], unread: [] });
-      else if (!leaf.text || pieces.length === 1) pieces.at(-1)!.unread.push(leaf);
+      else pieces.at(-1)!.unread.push(leaf);
     }
     for (const end of marks.slice(shared)) pieces.push({ read: startOf(end), leaves: [], unread: [] });
     [open, waiting] = [marks, []];
@@ -87,10 +87,9 @@ export function piecesOf(leaves: readonly Leaf[]): Piece[] {
       continue;
     }
     const isNext = waiting.length === 0;
-    const count = pieces.length;
     change(marksOf(leaf.path));
     const last = pieces.at(-1)!;
-    const isSameWord = isNext && last.leaves.length > 0 && count === pieces.length && wordsOf(last.read + leaf.text).length === 1;
+    const isSameWord = isNext && last.leaves.length > 0 && wordsOf(last.read + leaf.text).length === 1;
     if (isSameWord) pieces[pieces.length - 1] = { ...last, read: last.read + leaf.text, leaves: [...last.leaves, leaf] };
     else pieces.push({ read: leaf.text, leaves: [leaf], unread: [] });
   }

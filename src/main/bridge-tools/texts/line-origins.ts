@@ -2,7 +2,7 @@
 import { diffArrays } from 'diff';
 import { wordsOf } from './html-leaves.js';
 import type { Line } from './html-lines.js';
-import { isCode, isItem, isRow, isRule, markdownLines } from './markdown-lines.js';
+import { isCode, isItem, isRow, markdownLines } from './markdown-lines.js';
 
 export interface Origin {
   /** The place of the old line. */
@@ -33,11 +33,10 @@ export function originsOf(old: readonly Readable[], now: readonly Readable[]): (
   const describe = (line: Readable) => {
     // People also type "- a" where there is no list.
     const [written = line] = line.mark ? [] : markdownLines(line.text);
-    const typed = isCode(written) ? line : { ...written, depth: line.depth };
+    const typed = { ...written, depth: line.depth };
     const words = wordsOf(typed.text.toLowerCase()).filter(word => /[\p{L}\p{N}]/u.test(word));
     return {
       isQuote: line.isQuote || typed.isQuote,
-      level: line.depth,
       reading: readingOf(line),
       kind: withoutState(typed.mark),
       depth: isItem(typed) ? line.depth : 0,
@@ -68,7 +67,7 @@ export function originsOf(old: readonly Readable[], now: readonly Readable[]): (
     for (const home of [...[...origins.keys()].filter(place => origins[place]?.isHome), now.length]) {
       const end = origins[home]?.nth ?? old.length;
       const lines = [...old.keys()].slice(nth, end).filter(line => free.has(line));
-      const places = [...now.keys()].slice(at, home).filter(place => !origins[place] && !(needsSameCount && isRule(now[place]!)));
+      const places = [...now.keys()].slice(at, home).filter(place => !origins[place]);
       [nth, at] = [end + 1, home + 1];
       if (lines.length === 0 || places.length === 0 || (needsSameCount && lines.length !== places.length)) continue;
       const comparator = (line: number, place: number) =>
@@ -102,6 +101,6 @@ export function originsOf(old: readonly Readable[], now: readonly Readable[]): (
   pairAnywhere(isAlike);
   // All words are new, as in a translation. A row without any old word is still a row of that table.
   pairInOrder((line, written) => isRow({ mark: line.kind }) && isSameKind(line, written));
-  pairInOrder((line, written) => isSameKind(line, written) && line.level === written.level, true);
+  pairInOrder(isSameKind, true);
   return origins;
 }

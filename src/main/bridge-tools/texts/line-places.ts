@@ -45,7 +45,7 @@ function placeOfItem(line: Line, depth: number, [before, next]: Beside, isNew: b
   const [lists, own] = [listsIn(before.path), listsIn(line.path).at(-1)!];
   const level = Math.min(depth, lists.length);
   const isInSameItem = level === 0 || sharedBy(before.path, next.path) > lists[level - 1]! + 1;
-  const isInNext = isItem(next) && listsIn(next.path).length > level && isInSameItem;
+  const isInNext = isItem(next) && isInSameItem;
   const beside = lists.length > level || !isInNext ? before : next;
   const at = listsIn(beside.path)[level];
   if (at === undefined) return level > 0 ? { around: before.path.slice(0, lists[level - 1]! + 2), replaced: own } : undefined;
@@ -77,9 +77,8 @@ export function placeOf(line: Line, depth: number, beside: Beside, shared?: numb
   const quote = before.path.findIndex(isQuote);
   if (quote >= 0 && line.isQuote && isNew)
     return { around: before.path.slice(0, quote + 1), replaced: line.path.findIndex(isQuote) + 1 };
-  const wasWithin = shared === line.path.length;
   const isWithin = isSameBlock(before, next) && before.leaves.length > 0 && next.leaves.length > 0;
-  if (isWithin && !line.mark && (isNew || wasWithin)) return { around: next.path, replaced: line.path.length };
+  if (isWithin && !line.mark) return { around: next.path, replaced: line.path.length };
   const [list, own] = [listsIn(before.path).slice(0, depth).at(-1), listsIn(line.path).at(-1)];
   const around = list === undefined ? outside : before.path.slice(0, list + 2);
   // It leaves the item in which it stood.

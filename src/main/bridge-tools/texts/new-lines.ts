@@ -34,7 +34,7 @@ export class NewLines {
   add(line: Line): void {
     const before = this.#lines.at(-1)!;
     // What follows a list or a table also follows what is added to it.
-    const shared = this.#lines.length > 1 ? sharedBy(before.path, line.path) : 0;
+    const shared = sharedBy(before.path, line.path);
     const isInside = (leaf: Leaf) => sharedBy(leaf.path, before.path) >= shared;
     this.#lines.push({ ...line, after: [...line.after, ...before.after.filter(leaf => !isInside(leaf))] });
     before.after = before.after.filter(isInside);
@@ -65,7 +65,7 @@ export class NewLines {
   get leaves(): Leaf[] {
     return this.#lines.flatMap((line, at) => {
       const next = this.#lines[at + 1];
-      const needsBreak = at > 0 && next && isSameBlock(line, next) && !isRow(line) && !isBreak(line.leaves.at(-1));
+      const needsBreak = at > 0 && next && isSameBlock(line, next) && !isBreak(line.leaves.at(-1));
       return [...line.leaves, ...(needsBreak ? [{ path: line.path, text: '', html: '<br>' }] : []), ...line.after];
     });
   }

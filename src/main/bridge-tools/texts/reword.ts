@@ -50,15 +50,12 @@ export function mentionsIn(leaves: readonly Leaf[]): Leaf[][] {
   return [...mentions.values()];
 }
 export function withMentions(leaves: Leaf[], mentions: readonly Leaf[][]): Leaf[] {
-  const isNameAt = (at: number, nth: number, { text }: Leaf) =>
-    leaves[at + nth]?.text === text && leaves[at + nth]!.path.length === leaves[at]!.path.length;
-  const found = (at: number) => mentions.find(names => names.every((name, nth) => isNameAt(at, nth, name)));
   const all: Leaf[] = [];
-  for (let at = 0; at < leaves.length; at++) {
-    const { path } = leaves[at]!;
-    const names = path.some(({ name }) => name === 'code') ? undefined : found(at);
-    all.push(...(names?.map(name => ({ ...name, path: [...path, ...name.path] })) ?? [leaves[at]!]));
-    if (names) at += names.length - 1;
+  for (let at = 0; at < leaves.length;) {
+    const leaf = leaves[at]!;
+    const mention = mentions.find(names => names.every(({ text }, nth) => text === leaves[at + nth]?.text));
+    all.push(...(mention?.map(name => ({ ...name, path: [...leaf.path, ...name.path] })) ?? [leaf]));
+    at += mention?.length ?? 1;
   }
   return all;
 }
@@ -77,7 +74,7 @@ export function reword(leaves: readonly Leaf[], text: string, isKnown: (leaf: Le
     const sign = signOf(kept.push(leaf));
     return /^(?:[\p{L}\p{M}\p{N}_]|$)/u.test(leaf.text) ? sign : EDGE + sign + EDGE;
   };
-  const wordOf = (read: string) => read.replace(/^\s+$/, ' ').replace(/^\\(?=.)/, '');
+  const wordOf = (read: string) => read.replace(/^\\(?=.)/, '');
   const old = pieces.map(({ read }) => wordOf(read));
   let line = '';
   for (const { value, added, removed } of compare(old, ['', ...wordsOf(text).map(wordOf)])) {
@@ -85,7 +82,7 @@ export function reword(leaves: readonly Leaf[], text: string, isKnown: (leaf: Le
     else {
       for (const { read, leaves, unread } of pieces.splice(0, value.length)) {
         if (!removed) line += leaves.map(keep).join('') || read;
-        for (const { path } of removed && read.trim() ? leaves : []) {
+        for (const { path } of removed ? leaves : []) {
           const around = replaced[kept.length] ?? path;
           replaced[kept.length] = path.slice(0, sharedBy(path, around));
         }

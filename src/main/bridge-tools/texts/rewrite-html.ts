@@ -7,7 +7,7 @@
 // 5. All words are written as HTML again, which is always well-formed.
 import { addressOf, editLine, newLeaves, newRow, type Editing } from './edit-line.js';
 import { blocksIn, htmlOf, leavesOf, sharedBy, type Leaf } from './html-leaves.js';
-import { isBreak, linesOf, type Line } from './html-lines.js';
+import { linesOf, type Line } from './html-lines.js';
 import { originsOf } from './line-origins.js';
 import { rowBeside, wrapperOf } from './line-places.js';
 import { isCode, isItem, isRow, isRule, markdownLines, type WrittenLine } from './markdown-lines.js';
@@ -86,8 +86,8 @@ function keepBelow(start: Line, old: Line[], steps: Step[]): void {
 
 /** If only the mark of a line has changed, as from "-" to "1.", its words keep their form. */
 function withFormOf(old: Line | undefined, line: Line): Line {
-  if (!old || isCode(line)) return line;
-  const words = old.leaves.filter(leaf => !isPrecious(leaf) && !isBreak(leaf));
+  if (!old || isCode(line) || isRow(line)) return line;
+  const words = old.leaves.filter(({ text }) => text);
   return { ...line, leaves: words.map(leaf => ({ ...leaf, path: [...line.path, ...leaf.path.slice(blocksIn(leaf.path))] })) };
 }
 
@@ -96,9 +96,7 @@ function rewriteLines(all: Line[], written: WrittenLine[], editing: Editing): Le
   const origins = originsOf(all.slice(1), written);
   const order = origins.flatMap(origin => origin?.nth ?? []).toSorted((a, b) => a - b);
   const [start, ...old] = withoutLost(all, nth => order.includes(nth));
-  const lost = new Map(
-    all.filter((line, at) => line.text && !order.includes(at - 1) && !line.cells).map(line => [line.text, line]),
-  );
+  const lost = new Map(all.filter((line, at) => line.text && !order.includes(at - 1)).map(line => [line.text, line]));
   const steps = stepsOf(written, origins, order);
   const homes = new Set(steps.flatMap(step => (step.isHome ? step.nth : [])));
   keepBelow(start!, old, steps);
@@ -106,9 +104,7 @@ function rewriteLines(all: Line[], written: WrittenLine[], editing: Editing): Le
 
   const nextAt = (at: number): Line | undefined => {
     const home = steps.find((step, later) => later >= at && step.isHome);
-    const next = home && old[home.nth]!;
-    // A new row never belongs to the table that begins below it.
-    return next && isRow(next) && beginsTable(home) ? { ...next, mark: '' } : next;
+    return home && old[home.nth];
   };
   const countFrom = (at: number, test: (step: Step, at: number) => boolean) => {
     const end = steps.findIndex((step, later) => later > at && !test(step, later));
@@ -142,20 +138,19 @@ function rewriteLines(all: Line[], written: WrittenLine[], editing: Editing): Le
   function addNew(at: number): number {
     const next = nextAt(at);
     const { depth } = steps[at]!.written;
-    const joinsTable = (step: Step) =>
-      isRow(step.written) && !beginsTable(step) ? rowBeside([lines.last, next ?? start!]) : undefined;
-    const like = joinsTable(steps[at]!);
+    const joinsTable = isRow(steps[at]!.written) && !beginsTable(steps[at]!);
+    const like = joinsTable && rowBeside([lines.last, next ?? start!]);
     if (like) {
       lines.insert([newRow(steps[at]!.written, like)], 0, next);
       return 1;
     }
     const count = countFrom(at, step => {
       const isSameDepth = isItem(step.written) ? step.written.depth === depth : step.written.depth >= depth;
-      return step.nth < 0 && isSameDepth && !(next && isRow(next) && joinsTable(step));
+      return step.nth < 0 && isSameDepth;
     });
     const sources = steps.slice(at, at + count).map(step => step.written.source);
-    const source = sources.join('\n').replace(/^\n+/, '');
-    const indent = /^[^\S\n]*/.exec(source)![0];
+    const source = sources.join('\n');
+    const [, indent] = /^\n*([^\S\n]*)/.exec(source)!;
     const leaves = newLeaves(source.replace(new RegExp(`^${indent}`, 'gm'), ''), editing);
     const group = linesOf(leaves).map(line => withFormOf(lost.get(line.text), line));
     lines.insert(group, depth, next);
