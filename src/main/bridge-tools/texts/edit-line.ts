@@ -3,7 +3,8 @@ import { leavesOf, type Leaf } from './html-leaves.js';
 import { isBlank, isBreak, tickBoxesIn, type Cell, type Line } from './html-lines.js';
 import { isSameText, originsOf } from './line-origins.js';
 import { cellsOf, isCode, markdownLines, tickIn, type WrittenLine } from './markdown-lines.js';
-import { inlineLeaves, reword, rewordCode, withMentions } from './reword.js';
+import { withMentions } from './mentions.js';
+import { inlineLeaves, reword, rewordCode } from './reword.js';
 import { withTick } from './tick-boxes.js';
 
 export const addressOf = ({ html }: Leaf) => /^<img\b.* src="([^"]*)"/.exec(html)?.[1];

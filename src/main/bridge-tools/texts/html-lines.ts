@@ -120,53 +120,62 @@ function groupsOf(leaves: readonly Leaf[]): Leaf[][] {
   return groups;
 }
 
-/** The first line has no text, only what stands before all others. */
-export function linesOf(leaves: readonly Leaf[]): Line[] {
-  const lines: Line[] = [{ mark: '', depth: 0, text: '', path: [], leaves: [], after: [] }];
+/** Returns a function that gives the mark of an item for its first line, and nothing for all others. */
+function itemCounter(): (path: Path) => string {
   /** The last number in each list. */
   const numbers = new Map<Element, number>();
   const begun = new Set<Element>();
+  return path => {
+    const [list, item] = path.slice(listsIn(path).at(-1) ?? path.length);
+    if (!list || !item || begun.has(item)) return '';
+    begun.add(item);
+    const number = (numbers.get(list) ?? firstOf(list) - 1) + 1;
+    numbers.set(list, number);
+    return list.name === 'ol' ? `${number}. ` : '- ';
+  };
+}
+
+/** `words` is the first of the leaves that people can see. */
+function readLine(leaves: Leaf[], words: Leaf, itemMark: (path: Path) => string): Line {
+  const block = blockOf(words.path);
+  const path = words.path.slice(0, words.path.indexOf(block!) + 1);
+  const depth = listsIn(path).length;
+  const isQuote = path.some(({ name }) => name === 'blockquote');
+  const line = { depth, path, isQuote, leaves, after: [] };
+  if (isDivider(words)) return { ...line, mark: '---', text: '' };
+  if (block?.isRow) {
+    const cells = cellsIn(leaves, path.length);
+    const text = rowOf(cells.map(cell => cell.lines.slice(1).map(inCell).join('<br>')));
+    return { ...line, mark: '|', text, cells };
+  }
+  if (block?.name === 'pre') {
+    const code = leaves.map(leaf => (isBreak(leaf) ? '\n' : leaf.text)).join('');
+    return { ...line, mark: '```', text: code.replace(/\n$/, '') };
+  }
+  const text = piecesOf(leaves)
+    .map(({ read }) => read)
+    .join('');
+  const heading = /^h\d$/.test(block?.name ?? '') ? `${'#'.repeat(Number(block!.name[1]))} ` : '';
+  const item = itemMark(path);
+  if (item) {
+    const [box] = tickBoxesIn(words.path);
+    const tick = box ? `[${isTicked(box) ? 'x' : ' '}] ` : '';
+    return { ...line, depth: depth - 1, mark: item + tick + heading, text };
+  }
+  // People indent code that they type with blanks that HTML keeps.
+  const before = leaves.slice(0, leaves.indexOf(words)).map(leaf => leaf.text);
+  const indent = ' '.repeat(before.join('').replace(/[^\u00a0]/g, '').length);
+  return { ...line, mark: heading, text: (heading ? '' : indent) + text };
+}
+
+/** The first line has no text, only what stands before all others. */
+export function linesOf(leaves: readonly Leaf[]): Line[] {
+  const lines: Line[] = [{ mark: '', depth: 0, text: '', path: [], leaves: [], after: [] }];
+  const itemMark = itemCounter();
   for (const group of groupsOf(leaves)) {
     const words = group.find(leaf => !isBlank(leaf) || isDivider(leaf));
-    if (!words) {
-      lines.at(-1)!.after.push(...group);
-      continue;
-    }
-    const block = blockOf(words.path);
-    const path = words.path.slice(0, words.path.indexOf(block!) + 1);
-    const lists = listsIn(path);
-    const isQuote = path.some(({ name }) => name === 'blockquote');
-    const line = { depth: lists.length, path, isQuote, leaves: group, after: [] };
-    if (isDivider(words)) {
-      lines.push({ ...line, mark: '---', text: '' });
-      continue;
-    }
-    if (block?.isRow) {
-      const cells = cellsIn(group, path.length);
-      const text = rowOf(cells.map(cell => cell.lines.slice(1).map(inCell).join('<br>')));
-      lines.push({ ...line, mark: '|', text, cells });
-      continue;
-    }
-    if (block?.name === 'pre') {
-      const code = group.map(leaf => (isBreak(leaf) ? '\n' : leaf.text)).join('');
-      lines.push({ ...line, mark: '```', text: code.replace(/\n$/, '') });
-      continue;
-    }
-    const [list, item] = path.slice(lists.at(-1) ?? path.length);
-    let mark = /^h\d$/.test(block?.name ?? '') ? `${'#'.repeat(Number(block!.name[1]))} ` : '';
-    if (list && item && !begun.has(item)) {
-      const number = (numbers.get(list) ?? firstOf(list) - 1) + 1;
-      numbers.set(list, number);
-      begun.add(item);
-      line.depth--;
-      const [box] = tickBoxesIn(words.path);
-      mark = (list.name === 'ol' ? `${number}. ` : '- ') + (box ? `[${isTicked(box) ? 'x' : ' '}] ` : '') + mark;
-    }
-    // People indent code that they type with blanks that HTML keeps.
-    const before = group.slice(0, group.indexOf(words)).map(({ text }) => text);
-    const indent = ' '.repeat(before.join('').replace(/[^\u00a0]/g, '').length);
-    const text = piecesOf(group).map(({ read }) => read);
-    lines.push({ ...line, mark, text: (mark ? '' : indent) + text.join('') });
+    if (words) lines.push(readLine(group, words, itemMark));
+    else lines.at(-1)!.after.push(...group);
   }
   return lines;
 }

@@ -32,8 +32,7 @@ function between(before: Path, next: Path): Path {
 }
 
 export const isSameBlock = (one: Line, other: Line) =>
-  one.mark !== '---' &&
-  other.mark !== '---' &&
+  ![one.mark, other.mark].includes('---') &&
   one.path.length === other.path.length &&
   sharedBy(one.path, other.path) === one.path.length;
 
@@ -59,30 +58,33 @@ function placeOfItem(line: Line, depth: number, [before, next]: Beside, isNew: b
 const belowHead = (table: Path) =>
   table.at(-1)?.name === 'thead' ? [...table.slice(0, -1), { name: 'tbody', start: '<tbody>' }] : table;
 
-/** `shared` is how many blocks of a line that has moved are also around others that have not. */
+function placeOfRow(line: Line, beside: Beside, outside: Path, shared: number | undefined): Place {
+  const like = rowBeside(beside);
+  const table = line.path.findLastIndex(({ name }) => name === 'table');
+  const isNewTable = shared === undefined && table >= 0;
+  if (like && !isNewTable) return { around: belowHead(like.path.slice(0, -1)), replaced: line.path.length - 1 };
+  return { around: outside, replaced: Math.min(shared ?? 0, table) };
+}
+
+/** `shared` is how many blocks of a line that has moved are also around others that have not. A new line has none. */
 export function placeOf(line: Line, depth: number, beside: Beside, shared?: number): Place {
   const isNew = shared === undefined;
   const [before, next] = beside;
   const outside = between(before.path, next.path);
-  if (isItem(line)) {
-    const own = listsIn(line.path).at(-1)!;
-    return placeOfItem(line, depth, beside, isNew) ?? { around: outside, replaced: Math.min(shared ?? 0, own) };
-  }
-  if (isRow(line)) {
-    const [like, table] = [rowBeside(beside), line.path.findLastIndex(({ name }) => name === 'table')];
-    // A new table does not become a part of the one above it.
-    if (like && !(isNew && table >= 0)) return { around: belowHead(like.path.slice(0, -1)), replaced: line.path.length - 1 };
-    return { around: outside, replaced: Math.min(shared ?? 0, table) };
-  }
+  const list = listsIn(line.path).at(-1);
+  if (isItem(line)) return placeOfItem(line, depth, beside, isNew) ?? { around: outside, replaced: Math.min(shared ?? 0, list!) };
+  if (isRow(line)) return placeOfRow(line, beside, outside, shared);
+
   const quote = before.path.findIndex(isQuote);
   if (quote >= 0 && line.isQuote && isNew)
     return { around: before.path.slice(0, quote + 1), replaced: line.path.findIndex(isQuote) + 1 };
   const isWithin = isSameBlock(before, next) && before.leaves.length > 0 && next.leaves.length > 0;
   if (isWithin && !line.mark) return { around: next.path, replaced: line.path.length };
-  const [list, own] = [listsIn(before.path).slice(0, depth).at(-1), listsIn(line.path).at(-1)];
-  const around = list === undefined ? outside : before.path.slice(0, list + 2);
+
+  const listAround = listsIn(before.path).slice(0, depth).at(-1);
+  const around = listAround === undefined ? outside : before.path.slice(0, listAround + 2);
   // It leaves the item in which it stood.
-  const replaced = Math.max(shared ?? 0, own === undefined ? 0 : own + 2);
+  const replaced = Math.max(shared ?? 0, list === undefined ? 0 : list + 2);
   return { around: replaced > 0 && replaced === line.path.length ? [...around, PARAGRAPH] : around, replaced };
 }
 

@@ -3,6 +3,7 @@ import { diffArrays } from 'diff';
 import { gfmToHtml } from './gfm-to-html.js';
 import { blocksIn, leavesOf, sharedBy, textLeaf, wordsOf, type Element, type Leaf, type Path } from './html-leaves.js';
 import { isBlank, markOf, piecesOf } from './html-lines.js';
+import { isMention } from './mentions.js';
 
 /** With more changes than these, a comparison would take seconds. Then all is new. */
 const MOST_CHANGES = 2000;
@@ -37,35 +38,18 @@ export const inlineLeaves = (line: string): Leaf[] =>
     .slice(1)
     .map(leaf => ({ ...leaf, path: leaf.path.slice(1) }));
 
-const isMention = ({ start }: Element) => /mention/i.test(start);
-/** The mentions of people in a text. Agents see only their names, so in a new line each of these is a mention again. */
-export function mentionsIn(leaves: readonly Leaf[]): Leaf[][] {
-  const mentions = new Map<Element, Leaf[]>();
-  for (const leaf of leaves) {
-    const at = leaf.path.findIndex(isMention);
-    if (at < 0) continue;
-    const inside = { ...leaf, path: leaf.path.slice(at) };
-    if (!mentions.get(leaf.path[at]!)?.push(inside)) mentions.set(leaf.path[at]!, [inside]);
-  }
-  return [...mentions.values()];
-}
-export function withMentions(leaves: Leaf[], mentions: readonly Leaf[][]): Leaf[] {
-  const all: Leaf[] = [];
-  for (let at = 0; at < leaves.length;) {
-    const leaf = leaves[at]!;
-    const mention = mentions.find(names => names.every(({ text }, nth) => text === leaves[at + nth]?.text));
-    all.push(...(mention?.map(name => ({ ...name, path: [...leaf.path, ...name.path] })) ?? [leaf]));
-    at += mention?.length ?? 1;
-  }
-  return all;
+/** The new line in Markdown, with signs in place of the old words that stay. */
+interface Draft {
+  markdown: string;
+  /** The old word of each sign. */
+  kept: Leaf[];
+  /** The elements around all words that have gone, by the number of words kept before them. */
+  replaced: Path[];
 }
 
-/** Changes words in a line. The marks of Markdown are then around those words around which they are written. */
-export function reword(leaves: readonly Leaf[], text: string, isKnown: (leaf: Leaf) => boolean): Leaf[] {
-  const pieces = piecesOf(leaves);
-  const kept: Leaf[] = [];
-  /** What is around all old words that are replaced behind each kept one. */
-  const replaced: Path[] = [];
+function draftOf(leaves: readonly Leaf[], text: string): Draft {
+  const draft: Draft = { markdown: '', kept: [], replaced: [] };
+  const { kept, replaced } = draft;
   const keep = (leaf: Leaf) => {
     const isWrittenLink = /^https?:/.test(leaf.text) && leaf.path.some(({ name }) => name === 'a');
     if (/^[ \t\r\n]+$/.test(leaf.text)) return ' ';
@@ -74,62 +58,85 @@ export function reword(leaves: readonly Leaf[], text: string, isKnown: (leaf: Le
     const sign = signOf(kept.push(leaf));
     return /^(?:[\p{L}\p{M}\p{N}_]|$)/u.test(leaf.text) ? sign : EDGE + sign + EDGE;
   };
-  const wordOf = (read: string) => read.replace(/^\\(?=.)/, '');
-  const old = pieces.map(({ read }) => wordOf(read));
-  let line = '';
-  for (const { value, added, removed } of compare(old, ['', ...wordsOf(text).map(wordOf)])) {
-    if (added) line += value.join('');
-    else {
-      for (const { read, leaves, unread } of pieces.splice(0, value.length)) {
-        if (!removed) line += leaves.map(keep).join('') || read;
-        for (const { path } of removed ? leaves : []) {
-          const around = replaced[kept.length] ?? path;
-          replaced[kept.length] = path.slice(0, sharedBy(path, around));
-        }
-        line += unread.map(keep).join('');
-      }
+  const remove = ({ path }: Leaf) => {
+    const around = replaced[kept.length] ?? path;
+    replaced[kept.length] = path.slice(0, sharedBy(path, around));
+  };
+
+  const pieces = piecesOf(leaves);
+  const withoutEscape = (word: string) => word.replace(/^\\(?=.)/, '');
+  const old = pieces.map(({ read }) => withoutEscape(read));
+  for (const { value, added, removed } of compare(old, ['', ...wordsOf(text).map(withoutEscape)])) {
+    if (added) {
+      draft.markdown += value.join('');
+      continue;
+    }
+    for (const { read, leaves, unread } of pieces.splice(0, value.length)) {
+      if (removed) leaves.forEach(remove);
+      else draft.markdown += leaves.map(keep).join('') || read;
+      draft.markdown += unread.map(keep).join('');
     }
   }
+  return draft;
+}
 
-  const words = leaves.filter(leaf => !isBlank(leaf));
-  const [first, end] = [words[0]!, words.at(-1)!];
-  const blocks = first.path.slice(0, blocksIn(first.path));
-  const converted = inlineLeaves(line)
-    .filter(leaf => !isKnown(leaf))
-    .map(leaf => {
-      const sign = (leaf.text.codePointAt(0) ?? 0) - FIRST_SIGN;
-      return { leaf, sign, old: kept[sign - 1] };
-    });
-  /** The old element for each new one that has the same mark around some of the same words. */
-  const oldOf = new Map<Element, Element>();
+/** A leaf of the new line, and the old word for which it stands. */
+interface Converted {
+  leaf: Leaf;
+  sign: number;
+  old: Leaf | undefined;
+}
+
+/** The old element for each new one that has the same mark around some of the same words. */
+function oldElements(converted: Converted[]): Map<Element, Element> {
+  const elements = new Map<Element, Element>();
   for (const { leaf, old } of converted) {
     for (const element of leaf.path) {
       const same = old?.path.find(other => markOf(other) === markOf(element));
-      if (same) oldOf.set(element, same);
+      if (same) elements.set(element, same);
     }
   }
+  return elements;
+}
+
+/** Changes words in a line. The marks of Markdown are then around those words around which they are written. */
+export function reword(leaves: readonly Leaf[], text: string, isKnown: (leaf: Leaf) => boolean): Leaf[] {
+  const { markdown, kept, replaced } = draftOf(leaves, text);
+  const converted = inlineLeaves(markdown)
+    .filter(leaf => !isKnown(leaf))
+    .map((leaf): Converted => {
+      const sign = (leaf.text.codePointAt(0) ?? 0) - FIRST_SIGN;
+      return { leaf, sign, old: kept[sign - 1] };
+    });
+  const elements = oldElements(converted);
+  const words = leaves.filter(leaf => !isBlank(leaf));
+  const [first, end] = [words[0]!, words.at(-1)!];
+  const blocks = first.path.slice(0, blocksIn(first.path));
+  /** Of the elements around an old word, those stay that agents do not see. */
   const around = (path: Path, marks: Path): Path => {
-    const now = marks.map(element => oldOf.get(element) ?? element);
+    const now = marks.map(element => elements.get(element) ?? element);
     const mention = path.findIndex(isMention);
     const left = path
       .slice(blocks.length, mention < 0 ? undefined : mention)
       .filter(element => !markOf(element) || now.includes(element));
     return [...blocks, ...left, ...now.filter(element => !left.includes(element))];
   };
+
   let last = 0;
   const changed = converted.map(({ leaf, sign, old }) => {
-    if (old) last = sign;
-    if (old) return { ...old, path: around(old.path, leaf.path) };
+    if (old) {
+      last = sign;
+      return { ...old, path: around(old.path, leaf.path) };
+    }
     // At an end of the line, a new word has only the form that all of it has.
     const [before, next] = [kept[last - 1] ?? end, kept[last] ?? first];
     const path = replaced[last] ?? before.path.slice(0, sharedBy(before.path, next.path));
     return { ...leaf, path: around(path, leaf.path) };
   });
-  // A blank between two words stands in what both have in common.
   return changed.map((leaf, at) => {
     const [before, next] = [changed[at - 1], changed[at + 1]];
-    return isBlank(leaf) && leaf.text && before && next
-      ? { ...leaf, path: before.path.slice(0, sharedBy(before.path, next.path)) }
-      : leaf;
+    const isBetweenWords = isBlank(leaf) && leaf.text && before && next;
+    // It stands in what both words have in common.
+    return isBetweenWords ? { ...leaf, path: before.path.slice(0, sharedBy(before.path, next.path)) } : leaf;
   });
 }

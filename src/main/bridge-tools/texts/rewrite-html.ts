@@ -11,8 +11,8 @@ import { linesOf, type Line } from './html-lines.js';
 import { originsOf } from './line-origins.js';
 import { rowBeside, wrapperOf } from './line-places.js';
 import { isCode, isItem, isRow, isRule, markdownLines, type WrittenLine } from './markdown-lines.js';
+import { mentionsIn } from './mentions.js';
 import { NewLines } from './new-lines.js';
-import { mentionsIn } from './reword.js';
 
 /** The new HTML of a text. `toHtml` converts what is new in it. */
 export function rewriteHtml(stored: string, markdown: string, toHtml: Editing['toHtml']): string {
