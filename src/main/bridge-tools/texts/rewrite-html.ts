@@ -50,21 +50,24 @@ function withoutLost([start, ...old]: Line[], isKept: (nth: number) => boolean):
 /** A line of the new text. */
 interface Step {
   written: WrittenLine;
-  /** The place of its old line among those that are left, and whether it still stands in order with them. */
+  /** The place of its old line among those that are left, or -1 if the line is new. */
   nth: number;
+  /** Whether the old line still stands in order with the others. */
   isHome: boolean;
 }
 
+/** Whether a row has a blank line above it, or a rule below. */
 const beginsTable = ({ written }: Step) => written.source.includes('\n');
 
-function stepsOf(written: WrittenLine[], origins: ReturnType<typeof originsOf>, order: number[]): Step[] {
+/** `left` has the places of the old lines that are left. */
+function stepsOf(written: WrittenLine[], origins: ReturnType<typeof originsOf>, left: number[]): Step[] {
   const steps: Step[] = [];
   for (const [at, line] of written.entries()) {
     const { nth, isHome } = origins[at] ?? { nth: -1, isHome: false };
     const last = steps.at(-1);
     // What stands below the first row only shows that a table begins.
     if (isRule(line) && nth < 0 && last) last.written = { ...last.written, source: `${last.written.source}\n${line.source}` };
-    else steps.push({ written: line, nth: order.indexOf(nth), isHome });
+    else steps.push({ written: line, nth: left.indexOf(nth), isHome });
   }
   return steps;
 }
@@ -91,78 +94,74 @@ function withFormOf(old: Line | undefined, line: Line): Line {
   return { ...line, leaves: words.map(leaf => ({ ...leaf, path: [...line.path, ...leaf.path.slice(blocksIn(leaf.path))] })) };
 }
 
-/** The first old line has no text. */
+/** The first of all old lines has no text. */
 function rewriteLines(all: Line[], written: WrittenLine[], editing: Editing): Leaf[] {
   const origins = originsOf(all.slice(1), written);
-  const order = origins.flatMap(origin => origin?.nth ?? []).toSorted((a, b) => a - b);
-  const [start, ...old] = withoutLost(all, nth => order.includes(nth));
-  const lost = new Map(all.filter((line, at) => line.text && !order.includes(at - 1)).map(line => [line.text, line]));
-  const steps = stepsOf(written, origins, order);
-  const homes = new Set(steps.flatMap(step => (step.isHome ? step.nth : [])));
+  const left = origins.flatMap(origin => origin?.nth ?? []).toSorted((a, b) => a - b);
+  const lost = new Map(all.filter((line, at) => line.text && !left.includes(at - 1)).map(line => [line.text, line]));
+  const [start, ...old] = withoutLost(all, nth => left.includes(nth));
+  const steps = stepsOf(written, origins, left);
   keepBelow(start!, old, steps);
   const lines = new NewLines(start!, wrapperOf(all.slice(1)));
 
-  const nextAt = (at: number): Line | undefined => {
-    const home = steps.find((step, later) => later >= at && step.isHome);
-    return home && old[home.nth];
-  };
-  const countFrom = (at: number, test: (step: Step, at: number) => boolean) => {
-    const end = steps.findIndex((step, later) => later > at && !test(step, later));
-    return (end < 0 ? steps.length : end) - at;
+  const homes = new Set(steps.flatMap(({ nth, isHome }) => (isHome ? old[nth]! : [])));
+  const isHome = (line: Line) => homes.has(line);
+  /** The next old line that has not moved. */
+  const homeBelow = (at: number) => old[steps.find((step, later) => later >= at && step.isHome)?.nth ?? -1];
+  /** The step at a place, and those below it that belong to it. */
+  const stepsFrom = (at: number, belongs: (step: Step, distance: number) => boolean): Step[] => {
+    const end = steps.findIndex((step, later) => later > at && !belongs(step, later - at));
+    return steps.slice(at, end < 0 ? undefined : end);
   };
 
   /** Adds old lines that have moved together. Returns how many. */
   function addMoved(at: number): number {
     const { written, nth } = steps[at]!;
-    const line = old[nth]!;
-    const deeper = written.depth - line.depth;
-    const count = countFrom(at, (step, later) => {
-      const isNext = !step.isHome && step.nth === nth + later - at;
+    const deeper = written.depth - old[nth]!.depth;
+    const group = stepsFrom(at, (step, distance) => {
+      const isNext = !step.isHome && step.nth === nth + distance;
       return isNext && step.written.depth - old[step.nth]!.depth === deeper;
     });
-    const group = steps.slice(at, at + count).map(step => editLine(old[step.nth]!, step.written, editing));
-    const others = [
-      old.findLast((_, place) => place < nth && homes.has(place)),
-      old.find((_, place) => place >= nth + count && homes.has(place)),
-    ];
+    const edited = group.map(step => editLine(old[step.nth]!, step.written, editing));
+    const beside = [old.slice(0, nth).findLast(isHome), old.slice(nth + group.length).find(isHome)];
     lines.insert(
-      group,
+      edited,
       deeper,
-      nextAt(at + count),
-      others.flatMap(other => other ?? []),
+      homeBelow(at + group.length),
+      beside.filter(line => line !== undefined),
     );
-    return count;
+    return group.length;
   }
 
   /** Adds new lines. Returns how many. */
   function addNew(at: number): number {
-    const next = nextAt(at);
-    const { depth } = steps[at]!.written;
-    const joinsTable = isRow(steps[at]!.written) && !beginsTable(steps[at]!);
-    const like = joinsTable && rowBeside([lines.last, next ?? start!]);
+    const next = homeBelow(at);
+    const { written } = steps[at]!;
+    const like = isRow(written) && !beginsTable(steps[at]!) ? rowBeside([lines.last, next ?? start!]) : undefined;
     if (like) {
-      lines.insert([newRow(steps[at]!.written, like)], 0, next);
+      lines.insert([newRow(written, like)], 0, next);
       return 1;
     }
-    const count = countFrom(at, step => {
-      const isSameDepth = isItem(step.written) ? step.written.depth === depth : step.written.depth >= depth;
-      return step.nth < 0 && isSameDepth;
+    const group = stepsFrom(at, ({ nth, written: { mark, depth } }) => {
+      const isSameDepth = isItem({ mark }) ? depth === written.depth : depth >= written.depth;
+      return nth < 0 && isSameDepth;
     });
-    const sources = steps.slice(at, at + count).map(step => step.written.source);
-    const source = sources.join('\n');
+    const source = group.map(step => step.written.source).join('\n');
     const [, indent] = /^\n*([^\S\n]*)/.exec(source)!;
     const leaves = newLeaves(source.replace(new RegExp(`^${indent}`, 'gm'), ''), editing);
-    const group = linesOf(leaves).map(line => withFormOf(lost.get(line.text), line));
-    lines.insert(group, depth, next);
-    return count;
+    const added = linesOf(leaves).map(line => withFormOf(lost.get(line.text), line));
+    lines.insert(added, written.depth, next);
+    return group.length;
   }
 
   for (let at = 0; at < steps.length;) {
-    const { written, nth, isHome } = steps[at]!;
-    if (isHome && lines.isAtHome(old[nth]!, beginsTable(steps[at]!))) {
-      lines.add(editLine(old[nth]!, written, editing));
+    const step = steps[at]!;
+    const line = old[step.nth];
+    if (!line) at += addNew(at);
+    else if (step.isHome && lines.isAtHome(line, beginsTable(step))) {
+      lines.add(editLine(line, step.written, editing));
       at++;
-    } else at += nth < 0 ? addNew(at) : addMoved(at);
+    } else at += addMoved(at);
   }
   return lines.leaves;
 }
