@@ -25,24 +25,38 @@ const readingOf = (line: Readable): string =>
 
 export const isSameText = (line: Readable, written: Readable) => readingOf(line) === readingOf(written);
 
+/** What two lines are compared by. */
+function describe(line: Readable) {
+  // People also type "- a" where there is no list.
+  const [written = line] = line.mark ? [] : markdownLines(line.text);
+  const words = wordsOf(written.text.toLowerCase()).filter(word => /[\p{L}\p{N}]/u.test(word));
+  return {
+    isQuote: line.isQuote || written.isQuote,
+    reading: readingOf(line),
+    kind: withoutState(written.mark),
+    depth: isItem(written) ? line.depth : 0,
+    words: new Set([...words, ...(isCode(line) ? line.text.split('\n') : [])]),
+  };
+}
+
+type Description = ReturnType<typeof describe>;
+type Test = (old: Description, now: Description) => boolean;
+
+/** Agents may leave out the mark of a quote, but if they write a new one, they mean it. */
+const isSameKind: Test = (old, now) => old.kind === now.kind && Boolean(old.isQuote || !now.isQuote);
+const isSame: Test = (old, now) => old.reading === now.reading && isSameKind(old, now);
+const isAlike: Test = (old, now) => {
+  const same = [...old.words].filter(word => now.words.has(word));
+  // Of a block of code, one line may be left.
+  return isSameKind(old, now) && (same.length * 2 >= old.words.size || same.some(word => word.includes(' ')));
+};
+const areRows: Test = (old, now) => isRow({ mark: old.kind }) && isSameKind(old, now);
+
 /** With more changes than these, a comparison would take seconds. */
 const MOST_CHANGES = 500;
 
 /** The old line of each new one, or undefined if there is none. */
 export function originsOf(old: readonly Readable[], now: readonly Readable[]): (Origin | undefined)[] {
-  const describe = (line: Readable) => {
-    // People also type "- a" where there is no list.
-    const [written = line] = line.mark ? [] : markdownLines(line.text);
-    const typed = { ...written, depth: line.depth };
-    const words = wordsOf(typed.text.toLowerCase()).filter(word => /[\p{L}\p{N}]/u.test(word));
-    return {
-      isQuote: line.isQuote || typed.isQuote,
-      reading: readingOf(line),
-      kind: withoutState(typed.mark),
-      depth: isItem(typed) ? line.depth : 0,
-      words: new Set([...words, ...(isCode(line) ? line.text.split('\n') : [])]),
-    };
-  };
   const [before, after] = [old.map(describe), now.map(describe)];
   const origins: (Origin | undefined)[] = now.map(() => undefined);
   const free = new Set(old.keys());
@@ -51,17 +65,7 @@ export function originsOf(old: readonly Readable[], now: readonly Readable[]): (
     free.delete(nth);
   };
 
-  type Test = (line: (typeof before)[0], written: (typeof after)[0]) => boolean | undefined;
-  /** Agents may leave out the mark of a quote, but if they write a new one, they mean it. */
-  const isSameKind: Test = (line, written) => line.kind === written.kind && (line.isQuote || !written.isQuote);
-  const isSame: Test = (line, written) => line.reading === written.reading && isSameKind(line, written);
-  const isAlike: Test = (line, written) => {
-    const same = [...line.words].filter(word => written.words.has(word));
-    // Of a block of code, one line may be left.
-    return isSameKind(line, written) && (same.length * 2 >= line.words.size || same.some(word => word.includes(' ')));
-  };
-
-  /** Pairs lines between those that are paired already. */
+  /** Pairs lines between those that are paired already, so that they keep their order. */
   const pairInOrder = (test: Test, needsSameCount = false) => {
     let [nth, at] = [0, 0];
     for (const home of [...[...origins.keys()].filter(place => origins[place]?.isHome), now.length]) {
@@ -71,7 +75,7 @@ export function originsOf(old: readonly Readable[], now: readonly Readable[]): (
       [nth, at] = [end + 1, home + 1];
       if (lines.length === 0 || places.length === 0 || (needsSameCount && lines.length !== places.length)) continue;
       const comparator = (line: number, place: number) =>
-        before[line]!.depth === after[place]!.depth && Boolean(test(before[line]!, after[place]!));
+        before[line]!.depth === after[place]!.depth && test(before[line]!, after[place]!);
       for (const { added, removed, count } of diffArrays(lines, places, { comparator, maxEditLength: MOST_CHANGES }) ?? []) {
         const oldLines = added ? [] : lines.splice(0, count);
         const newLines = removed ? [] : places.splice(0, count);
@@ -79,6 +83,7 @@ export function originsOf(old: readonly Readable[], now: readonly Readable[]): (
       }
     }
   };
+  /** Pairs all other lines, wherever they stand now. */
   const pairAnywhere = (test: Test) => {
     const places = [...now.keys()].filter(at => !origins[at]);
     if (places.length * free.size > MOST_CHANGES ** 2) return;
@@ -92,15 +97,16 @@ export function originsOf(old: readonly Readable[], now: readonly Readable[]): (
   };
 
   pairInOrder(isSame);
+  // Even a long table can be sorted, so this does not compare each line with each other one.
   const moved = new Map([...free].toReversed().map(nth => [before[nth]!.reading, nth]));
-  for (const [at, { reading }] of after.entries()) {
-    const nth = origins[at] ? undefined : moved.get(reading);
-    if (nth !== undefined && free.has(nth) && isSame(before[nth]!, after[at]!)) pair(nth, at, false);
+  for (const [at, line] of after.entries()) {
+    const nth = origins[at] ? undefined : moved.get(line.reading);
+    if (nth !== undefined && free.has(nth) && isSame(before[nth]!, line)) pair(nth, at, false);
   }
   pairInOrder(isAlike);
   pairAnywhere(isAlike);
   // All words are new, as in a translation. A row without any old word is still a row of that table.
-  pairInOrder((line, written) => isRow({ mark: line.kind }) && isSameKind(line, written));
+  pairInOrder(areRows);
   pairInOrder(isSameKind, true);
   return origins;
 }
