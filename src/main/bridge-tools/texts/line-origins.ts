@@ -83,16 +83,13 @@ export function originsOf(old: readonly Readable[], now: readonly Readable[]): (
       }
     }
   };
-  /** Pairs all other lines, wherever they stand now. */
-  const pairAnywhere = (test: Test) => {
+  /** Pairs the lines that have moved and changed. */
+  const pairAnywhere = () => {
     const places = [...now.keys()].filter(at => !origins[at]);
     if (places.length * free.size > MOST_CHANGES ** 2) return;
     for (const at of places) {
-      for (const nth of free) {
-        if (!test(before[nth]!, after[at]!)) continue;
-        pair(nth, at, false);
-        break;
-      }
+      const nth = [...free].find(line => isAlike(before[line]!, after[at]!));
+      if (nth !== undefined) pair(nth, at, false);
     }
   };
 
@@ -104,7 +101,7 @@ export function originsOf(old: readonly Readable[], now: readonly Readable[]): (
     if (nth !== undefined && free.has(nth) && isSame(before[nth]!, line)) pair(nth, at, false);
   }
   pairInOrder(isAlike);
-  pairAnywhere(isAlike);
+  pairAnywhere();
   // All words are new, as in a translation. A row without any old word is still a row of that table.
   pairInOrder(areRows);
   pairInOrder(isSameKind, true);

@@ -42,7 +42,16 @@ test.each<Case>([
     '<p>4.5 m<sup>2</sup> <a href="https://e.test">https://e.test</a></p>',
   ],
   [`<p>Ask ${BO}.</p>`, 'Ask @Bo Ray.', 'まず@Bo Rayに聞く', `<p>まず${BO}に聞く</p>`],
+  // what people have typed stays text
+  [
+    '<p>- a <u>b</u></p><p>https://e.test c</p>',
+    '- a b\nhttps://e.test c',
+    '- a b\nhttps://e.test d',
+    '<p>- a <u>b</u></p><p>https://e.test d</p>',
+  ],
+  ['a<hr>b<br>c<br>d', 'a\n\n---\nb\nc\nd', 'a\n\n---\nc\nb\nd', 'a<hr>c<br>b<br>d'],
   // items
+  ['<ul><li>a</li></ul>', '- a', '- a\n- [x] b', '<ul><li>a</li><li>[x] b</li></ul>'],
   [LIST, `- a\n- ${LINK_TEXT}`, `- ${LINK_TEXT}\n- a`, `<ul><li>${LINK}</li><li>a</li></ul>`],
   [
     TICKS,
@@ -95,6 +104,12 @@ test.each<Case>([
     TABLE.replace('<th>b', '<th>x</th><th>b').replace('<td><u>', '<td>y</td><td><u>'),
   ],
   [TABLE, TABLE_TEXT, '| a |\n| --- |\n| c |', '<table><tbody><tr><th>a</th></tr><tr><td>c</td></tr></tbody></table>'],
+  [
+    `${TABLE}<p>e</p>${TABLE.replace('>c<', '>f<')}`,
+    `${TABLE_TEXT}\ne\n${TABLE_TEXT.replace('c', 'f')}`,
+    `${TABLE_TEXT}\n| f | d |`,
+    TABLE.replace('</tbody>', '<tr><td>f</td><td><u>d</u></td></tr></tbody>'),
+  ],
   // code
   ['<pre>a\n  b</pre>', '```\na\n  b\n```', '```js\na*b*c\n  b\n```', '<pre>a*b*c\n  b</pre>'],
   ['<p>a</p><pre>  b</pre>', 'a\n```\n  b\n```', 'a\n```\n    b\n```\n\n## c', '<p>a</p><pre>    b</pre><h2>c</h2>'],
