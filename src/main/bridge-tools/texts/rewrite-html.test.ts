@@ -49,7 +49,7 @@ test.each<Case>([
     '- a b\nhttps://e.test d',
     '<p>- a <u>b</u></p><p>https://e.test d</p>',
   ],
-  ['a<hr>b<br>c<br>d', 'a\n\n---\nb\nc\nd', 'a\n\n---\nc\nb\nd', 'a<hr>c<br>b<br>d'],
+  ['a<hr>b<p>c<br>d<br>e</p>', 'a\n\n---\nb\nc\nd\ne', 'a\n\n---\nb\nd\nc\ne', 'a<hr>b<p>d<br>c<br>e</p>'],
   // items
   ['<ul><li>a</li></ul>', '- a', '- a\n- [x] b', '<ul><li>a</li><li>[x] b</li></ul>'],
   [LIST, `- a\n- ${LINK_TEXT}`, `- ${LINK_TEXT}\n- a`, `<ul><li>${LINK}</li><li>a</li></ul>`],
