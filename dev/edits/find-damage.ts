@@ -14,12 +14,10 @@ const TICK = /<input[^>]* checked|checked="true"|="checked"|--checked/;
 const hasWords = (text: string, words: string) => ` ${piecesOf(text).join(' ')} `.includes(` ${piecesOf(words).join(' ')} `);
 const isMention: Which = ({ tag }) => /^<span (?:contenteditable|class="ql-mention|[^>]*(?:"mention"|data-user=))/.test(tag);
 
-/** A browser closes, moves or leaves out what is wrong, so that other tags come out. It also adds a `tbody`. */
+/** A browser closes, moves or leaves out what is wrong, so that other tags come out. */
 function isWellFormed(html: string): boolean {
   const [written, parsed] = [html, serialize(parseFragment(html))].map(text =>
-    Array.from(text.replace(/<!--.*?-->/gs, '').matchAll(TAG), ([, name]) => name!.toLowerCase())
-      .filter(name => !name.endsWith('tbody'))
-      .join(),
+    Array.from(text.matchAll(TAG), ([, name]) => name!.toLowerCase()).join(),
   );
   return written === parsed;
 }
@@ -60,7 +58,7 @@ function countSame(was: Piece[], now: Piece[]): number {
 /** Looks at a line in which words have changed. The others keep their form, and new ones have that of the words on both sides. */
 function damageInLine(before: PageLine, after: PageLine, isFromEnd = false): string | undefined {
   const [was, now] = [before, after].map(({ pieces }) => {
-    const visible = pieces.filter(({ text }) => !/^(?:\u00a0|<p>)$/.test(text));
+    const visible = pieces.filter(({ text }) => text !== '\u00a0');
     return isFromEnd ? visible.toReversed() : visible;
   }) as [Piece[], Piece[]];
   const start = countSame(was, now);

@@ -75,9 +75,11 @@ export function placeOf(line: Line, depth: number, beside: Beside, shared?: numb
   if (isItem(line)) return placeOfItem(line, depth, beside, isNew) ?? { around: outside, replaced: Math.min(shared ?? 0, list!) };
   if (isRow(line)) return placeOfRow(line, beside, outside, shared);
 
+  // A new line below a quote continues it if it is one, too.
   const quote = before.path.findIndex(isQuote);
   if (quote >= 0 && line.isQuote && isNew)
     return { around: before.path.slice(0, quote + 1), replaced: line.path.findIndex(isQuote) + 1 };
+  // Between two lines of one paragraph, it becomes one of them.
   const isWithin = isSameBlock(before, next) && before.leaves.length > 0 && next.leaves.length > 0;
   if (isWithin && !line.mark) return { around: next.path, replaced: line.path.length };
 
