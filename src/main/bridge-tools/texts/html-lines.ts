@@ -71,7 +71,7 @@ export function piecesOf(leaves: readonly Leaf[]): Piece[] {
   let waiting: Leaf[] = [];
   const change = (marks: string[], isEnd = false) => {
     const blanks = waiting.filter(({ text }) => text);
-    const shared = sharedBy(open, marks);
+    const shared = Math.min(sharedBy(open, marks), ...blanks.map(({ path }) => sharedBy(open, marksOf(path))));
     for (const end of open.slice(shared).toReversed()) pieces.push({ read: end, leaves: [], unread: [] });
     const first = pieces.length === 1 || isEnd ? undefined : blanks[0];
     for (const leaf of waiting) {

@@ -42,6 +42,7 @@ test.each<Case>([
     '<p>4.5 m<sup>2</sup> <a href="https://e.test">https://e.test</a></p>',
   ],
   [`<p>Ask ${BO}.</p>`, 'Ask @Bo Ray.', 'まず@Bo Rayに聞く', `<p>まず${BO}に聞く</p>`],
+  ['<p><code>a</code> <code>b</code> c</p>', '`a` `b` c', '`a` `b` d', '<p><code>a</code> <code>b</code> d</p>'],
   // what people have typed stays text
   [
     '<p>- a <u>b</u></p><p>https://e.test c</p>',
