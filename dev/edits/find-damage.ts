@@ -23,8 +23,10 @@ function isWellFormed(html: string): boolean {
 }
 
 /** Without ticks that agents see. */
+/** A collapsed section goes with its title. */
+const isSection: Which = ({ name }) => name === 'details';
 const formOf = ({ text, path }: Piece, which: Which = () => true) =>
-  [...path.filter(which).map(({ tag }) => tag), text]
+  [...path.filter(around => which(around) && !isSection(around)).map(({ tag }) => tag), text]
     .join('')
     .replace(/ (?:data-)?checked="\w*"|(?<=data-list=")(?:un)?checked/g, '');
 

@@ -1,6 +1,6 @@
 // Gives an old line its new text.
 import { leavesOf, type Leaf } from './html-leaves.js';
-import { isBlank, isBreak, tickBoxesIn, type Cell, type Line } from './html-lines.js';
+import { isBlank, isBreak, listsIn, tickBoxesIn, type Cell, type Line } from './html-lines.js';
 import { isSameText, originsOf } from './line-origins.js';
 import { cellsOf, isCode, markdownLines, tickIn, type WrittenLine } from './markdown-lines.js';
 import { withMentions } from './mentions.js';
@@ -38,6 +38,9 @@ function tick(line: Line, isTicked: boolean): void {
 }
 
 export function editLine(line: Line, written: WrittenLine, editing: Editing): Line {
+  const [, number] = /^(\d+)\. /.exec(written.mark) ?? [];
+  const item = line.path[(listsIn(line.path).at(-1) ?? line.path.length) + 1];
+  if (number && item) item.number = Number(number);
   const isSame = isSameText(line, written);
   const [before, now] = [tickIn(line.mark), tickIn(written.mark)];
   const hasBox = before !== undefined;
@@ -60,6 +63,9 @@ export function editLine(line: Line, written: WrittenLine, editing: Editing): Li
 const inCell = (path: Cell['path'], leaves: Leaf[]): Leaf[] =>
   leaves.length > 0 ? leaves.map(leaf => ({ ...leaf, path: [...path, ...leaf.path] })) : [{ path, text: '', html: '' }];
 
+/** Attributes of a cell that another one beside it does not have. */
+const NOT_FOR_OTHERS = / (?:id|colspan|rowspan)="[^"]*"/g;
+
 const withoutEscapes = (text: string) => text.replaceAll('\\|', '|');
 
 function editCells(cells: Cell[], old: string[], now: string[], editing: Editing): Leaf[] {
@@ -70,15 +76,16 @@ function editCells(cells: Cell[], old: string[], now: string[], editing: Editing
     const cell = now.length === cells.length ? cells[at] : cells[origins[at]?.nth ?? -1];
     const path = cell?.path ?? newCellBeside(cells[at] ?? cells.at(-1)!);
     const [start, ...lines] = cell?.lines ?? [];
-    if (lines.length === 0) return inCell(path, [...(start?.after ?? []), ...inlineLeaves(withoutEscapes(text))]);
+    if (lines.length === 0)
+      return inCell(path, [...(start?.after.filter(leaf => !leaf.text) ?? []), ...inlineLeaves(withoutEscapes(text))]);
     const written = markdownLines(withoutEscapes(text.replace(/<br ?\/?>/g, '\n')));
     return inCell(path, editing.rewriteLines([start!, ...lines], written, editing));
   });
 }
 
 function newCellBeside({ path }: Cell): Cell['path'] {
-  const { name } = path.at(-1)!;
-  return [...path.slice(0, -1), { name, start: `<${name}>` }];
+  const { name, start } = path.at(-1)!;
+  return [...path.slice(0, -1), { name, start: start.replace(NOT_FOR_OTHERS, '') }];
 }
 
 /** Its cells look like those of another row, unless that is the head. */
@@ -88,7 +95,7 @@ export function newRow(written: WrittenLine, like: Line): Line {
   const cells = isHead ? [] : [...new Set(like.leaves.map(leaf => leaf.path[like.path.length]!))];
   const leaves = cellsOf(written.text).flatMap((text, at) => {
     const { name, start } = cells[at] ?? { name: 'td', start: '<td>' };
-    const cell = { name, start: start.replace(/ (?:id|colspan|rowspan)="[^"]*"/g, '') };
+    const cell = { name, start: start.replace(NOT_FOR_OTHERS, '') };
     return inCell([row, cell], inlineLeaves(withoutEscapes(text)));
   });
   return { ...written, path: [row], leaves, after: [] };

@@ -8,6 +8,8 @@ export interface Element {
   readonly name: string;
   /** Its start tag, with what belongs to its form, such as the tick box of an item. */
   start: string;
+  /** The number that an agent has given to an item. */
+  number?: number;
   /** Whether it is a row of a table whose cells can be shown in one line of Markdown. */
   readonly isRow?: boolean;
 }
@@ -92,17 +94,20 @@ export const firstOf = ({ start }: Element) => Number(/ start="(\d+)"/.exec(star
 export function htmlOf(leaves: readonly Leaf[]): string {
   /** The number of items so far in each list. */
   const items = new Map<Element, number>();
-  const startOf = (element: Element, parent: Element | undefined) => {
+  const startOf = (element: Element, parent: Element | undefined, child: Element | undefined) => {
     if (parent && element.name === 'li') items.set(parent, (items.get(parent) ?? 0) + 1);
     const before = element.name === 'ol' && items.get(element);
-    return before ? element.start.replace(/(?: start="\d*")?>/, ` start="${firstOf(element) + before}">`) : element.start;
+    if (!before) return element.start;
+    // Something new has split the list.
+    const number = child?.number ?? firstOf(element) + before;
+    return element.start.replace(/(?: start="\d*")?>/, number === 1 ? '>' : ` start="${number}">`);
   };
   const html: string[] = [];
   let open: Path = [];
   for (const { path, html: own } of [...leaves, { path: [], html: '' }]) {
     const shared = sharedBy(open, path);
     for (const { name } of open.slice(shared).toReversed()) html.push(`</${name}>`);
-    for (const [at, element] of path.entries()) if (at >= shared) html.push(startOf(element, path[at - 1]));
+    for (const [at, element] of path.entries()) if (at >= shared) html.push(startOf(element, path[at - 1], path[at + 1]));
     html.push(own);
     open = path;
   }

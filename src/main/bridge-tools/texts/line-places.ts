@@ -98,28 +98,33 @@ export function moveTo(line: Line, { around, replaced }: Place): Line {
   return { ...line, path: [...around, ...line.path.slice(replaced)], leaves: line.leaves.map(move), after: line.after.map(move) };
 }
 
-/** A new item looks like one beside it in its list. For example, it has a tick box, too. */
-export function inFormOfList(line: Line, beside: Beside): Line {
-  const list = listsIn(line.path).at(-1)!;
-  const like = beside.find(other => isItem(other) && listsIn(other.path).at(-1) === list && other.path[list] === line.path[list]);
-  if (!like) return line;
+const isTickItem = /^\[([ xX])\] /;
+/** Finds an item whose form a new one can have: one of the same list, or any with a tick box if the new one has to have one. */
+export function itemLike({ path, text }: Line, others: readonly Line[]): Line | undefined {
+  const list = path[listsIn(path).at(-1)!];
+  const items = others.filter(isItem);
+  const beside = items.findLast(other => other.path[listsIn(other.path).at(-1)!] === list);
+  return beside ?? (isTickItem.test(text) ? items.findLast(({ mark }) => mark.includes('[')) : undefined);
+}
+
+/** Gives a new item the form of another one. For example, it has a tick box, too. */
+export function inFormOf(like: Line, line: Line): Line {
+  const [list, other] = [listsIn(line.path).at(-1)!, listsIn(like.path).at(-1)!];
   const { path } = like.leaves.find(({ text }) => text.trim())!;
   const end = Math.max(blocksIn(path), path.findLastIndex(({ start }) => start.includes('label')) + 1);
   // Without a list of tick boxes, "[x]" is text.
-  const written = path.some(hasTickBox) && /^\[(.)\] /.exec(line.text);
-  const isTicked = written && written[1] !== ' ';
-  const form = path.slice(0, end).map((element, at) => {
-    if (at <= list) return element;
-    const start = withTick(element.start, Boolean(isTicked))
+  const written = path.some(hasTickBox) && isTickItem.exec(line.text);
+  const isTicked = written ? written[1] !== ' ' : false;
+  const inside = path.slice(other + 1, end).map((element, at) => {
+    const start = withTick(element.start, isTicked)
       .replace(/ (?:id|value)="[^"]*"/g, '')
       .replace(/[\w-]+-checked(?=[ "])/, '');
     // More lines can follow in the same new item.
-    return at === list + 1 ? Object.assign(line.path[at]!, { start }) : { ...element, start };
+    return at === 0 ? Object.assign(line.path[list + 1]!, { start }) : { ...element, start };
   });
+  const form = [...line.path.slice(0, list + 1), ...inside];
   const blank = like.leaves.slice(0, like.leaves[0]!.text.trim() ? 0 : 1);
-  const leaves = [...blank, ...line.leaves.slice(written ? wordsOf(written[0]).length : 0)].map(leaf => ({
-    ...leaf,
-    path: [...form, ...leaf.path.slice(line.path.length)],
-  }));
+  const words = line.leaves.slice(written ? wordsOf(written[0]).length : 0);
+  const leaves = [...blank, ...words].map(leaf => ({ ...leaf, path: [...form, ...leaf.path.slice(line.path.length)] }));
   return { ...line, path: form.slice(0, blocksIn(form)), leaves };
 }

@@ -22,7 +22,7 @@ export function linkTo(address: string): string {
 
 /** Replaces each [label](http...), found by its "](": one pattern for all of it would take quadratic time on a long run of "[". */
 function replaceLinks(text: string, link: (label: string, address: string) => string): string {
-  const target = /(https?:\/\/[^\s)<]+|#qv-(?:wiki|task)-\d+)(\)?)/y;
+  const target = /(https?:\/\/[^\s)<]+|(?:mailto|tel):[^\s)<]+|#qv-(?:wiki|task)-\d+)(\)?)/y;
   let html = '';
   let done = 0;
   let next = 0;

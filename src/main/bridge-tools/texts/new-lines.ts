@@ -1,7 +1,7 @@
 // Puts a text together again, from lines that stay, lines that have moved and new ones.
 import { sharedBy, type Leaf, type Path } from './html-leaves.js';
 import { isBreak, listsIn, type Line } from './html-lines.js';
-import { inFormOfList, isSameBlock, moveTo, placeOf, type Place } from './line-places.js';
+import { inFormOf, isSameBlock, itemLike, moveTo, placeOf, type Place } from './line-places.js';
 import { isItem, isRow } from './markdown-lines.js';
 
 /** How many blocks of a line are also around others. A single tab cannot stand outside its group. */
@@ -58,7 +58,8 @@ export class NewLines {
         place = placeOf(line, line.depth + deeper, beside, left && sharedWith(left, line));
       }
       const moved = moveTo(line, place);
-      this.add(!left && isItem(line) ? inFormOfList(moved, beside) : moved);
+      const like = !left && isItem(line) ? itemLike(moved, [...this.#lines, next]) : undefined;
+      this.add(like ? inFormOf(like, moved) : moved);
     }
   }
 

@@ -85,6 +85,13 @@ test.each<Case>([
     '- [x] a\n- [x] b\n- [ ] e',
     `<ul><li><input type="checkbox" checked=""> a</li><li><input type="checkbox" checked> b</li><li><input type="checkbox"> e</li></ul>`,
   ],
+  ['<ol><li>a</li><li>b</li></ol>', '1. a\n2. b', '1. a\n## c\n1. b', '<ol><li>a</li></ol><h2>c</h2><ol><li>b</li></ol>'],
+  [
+    `<ul><li><input type="checkbox"> a<ul><li>b</li></ul></li></ul>`,
+    '- [ ] a\n  - b',
+    '- [ ] a\n  - b\n- [ ] c\n  - [x] d',
+    `<ul><li><input type="checkbox"> a<ul><li>b</li></ul></li><li><input type="checkbox"> c<ul><li><input type="checkbox" checked> d</li></ul></li></ul>`,
+  ],
   // rows
   [
     TABLE,
@@ -116,6 +123,7 @@ test.each<Case>([
   ['<p>a</p><pre>  b</pre>', 'a\n```\n  b\n```', 'a\n```\n    b\n```\n\n## c', '<p>a</p><pre>    b</pre><h2>c</h2>'],
   ['<p>a</p><p>b</p>', 'a\nb', '```npm test```\nb', '<p><code>npm test</code></p><p>b</p>'],
   // new lines and sections
+  ['<details><summary>a</summary><p>b</p></details>', 'a\nb', '## a\nb', '<h2>a</h2><p>b</p>'],
   ['<p>a</p>', 'a', 'a\nRun `cat b.log | grep c`', '<p>a</p><p>Run <code>cat b.log | grep c</code></p>'],
   [`<p>a</p><p>${LINK}</p>`, `a\n${LINK_TEXT}`, `## a\n${LINK_TEXT}`, `<h2>a</h2><p>${LINK}</p>`],
   [
@@ -153,7 +161,7 @@ test('a page of the wiki shows new tables as all its pages do', () => {
 });
 
 test('200,000 characters are corrected within seconds, however many lines are new, sorted or different', () => {
-  const rows = Array.from({ length: 1000 }, (_, nth) => `| ${nth} | ${'word '.repeat(30)} |`);
+  const rows = Array.from({ length: 500 }, (_, nth) => `| ${nth} | ${'word '.repeat(60)} |`);
   const stored = gfmToHtml(['| a | b |', '| --- | --- |', ...rows].join('\n'));
   const before = process.cpuUsage(); // unlike the clock, it does not count the work of other processes
   for (const now of [

@@ -14,6 +14,10 @@ import { isCode, isItem, isRow, isRule, markdownLines, type WrittenLine } from '
 import { mentionsIn } from './mentions.js';
 import { NewLines } from './new-lines.js';
 
+/** The collapsed sections that have a title. If it goes, so does the section, or its text would be hidden behind the word "Details". */
+const sectionsIn = (leaves: readonly Leaf[]) =>
+  new Set(leaves.flatMap(({ path }) => path.filter((_, at) => path[at + 1]?.name === 'summary')));
+
 /** The new HTML of a text. `toHtml` converts what is new in it. */
 export function rewriteHtml(stored: string, markdown: string, toHtml: Editing['toHtml']): string {
   const leaves = leavesOf(stored);
@@ -24,7 +28,10 @@ export function rewriteHtml(stored: string, markdown: string, toHtml: Editing['t
     pictures: new Set(leaves.flatMap(leaf => addressOf(leaf) ?? [])),
     rewriteLines,
   };
-  const html = htmlOf(rewriteLines(linesOf(leaves), markdownLines(markdown), editing));
+  const rewritten = rewriteLines(linesOf(leaves), markdownLines(markdown), editing);
+  const left = sectionsIn(rewritten);
+  const lost = new Set([...sectionsIn(leaves)].filter(section => !left.has(section)));
+  const html = htmlOf(rewritten.map(leaf => ({ ...leaf, path: leaf.path.filter(element => !lost.has(element)) })));
   return html === before ? stored : html;
 }
 
