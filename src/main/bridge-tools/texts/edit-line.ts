@@ -77,7 +77,10 @@ function editCells(cells: Cell[], old: string[], now: string[], editing: Editing
     const path = cell?.path ?? newCellBeside(cells[at] ?? cells.at(-1)!);
     const [start, ...lines] = cell?.lines ?? [];
     if (lines.length === 0)
-      return inCell(path, [...(start?.after.filter(leaf => !leaf.text) ?? []), ...inlineLeaves(withoutEscapes(text))]);
+      return inCell(path, [
+        ...(start?.after.filter(({ html }) => /^<(?!br)/.test(html)) ?? []),
+        ...inlineLeaves(withoutEscapes(text)),
+      ]);
     const written = markdownLines(withoutEscapes(text.replace(/<br ?\/?>/g, '\n')));
     return inCell(path, editing.rewriteLines([start!, ...lines], written, editing));
   });

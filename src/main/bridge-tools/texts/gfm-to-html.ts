@@ -15,7 +15,8 @@ const withBreaks = (markdown: string) =>
   markdownLines(markdown)
     .map((line, at, lines) => {
       const endsTable = isRow(line) && !lines[at + 1]?.mark.startsWith('|');
-      if (isCode(line)) return line.source;
+      // Directly below the text of an item, the library drops the line breaks of code.
+      if (isCode(line)) return `\n${line.source}`;
       // What looks like the address of a link or a footnote that stands elsewhere would vanish.
       const source = line.source.replace(/^(\s*)(?=\[[^\]]+\]:)/, '$1\\').replace(/\\$/, '');
       return `${source}  ${endsTable ? '\n' : ''}`;

@@ -2,7 +2,7 @@
 import { blocksIn, sharedBy, wordsOf, type Element, type Leaf, type Path } from './html-leaves.js';
 import { listsIn, type Line } from './html-lines.js';
 import { isItem, isRow } from './markdown-lines.js';
-import { hasTickBox, withTick } from './tick-boxes.js';
+import { withTick } from './tick-boxes.js';
 
 export interface Place {
   around: Path;
@@ -113,7 +113,7 @@ export function inFormOf(like: Line, line: Line): Line {
   const { path } = like.leaves.find(({ text }) => text.trim())!;
   const end = Math.max(blocksIn(path), path.findLastIndex(({ start }) => start.includes('label')) + 1);
   // Without a list of tick boxes, "[x]" is text.
-  const written = path.some(hasTickBox) && isTickItem.exec(line.text);
+  const written = like.mark.includes('[') && isTickItem.exec(line.text);
   const isTicked = written ? written[1] !== ' ' : false;
   const inside = path.slice(other + 1, end).map((element, at) => {
     const start = withTick(element.start, isTicked)
@@ -126,5 +126,5 @@ export function inFormOf(like: Line, line: Line): Line {
   const blank = like.leaves.slice(0, like.leaves[0]!.text.trim() ? 0 : 1);
   const words = line.leaves.slice(written ? wordsOf(written[0]).length : 0);
   const leaves = [...blank, ...words].map(leaf => ({ ...leaf, path: [...form, ...leaf.path.slice(line.path.length)] }));
-  return { ...line, path: form.slice(0, blocksIn(form)), leaves };
+  return { ...line, mark: like.mark, path: form.slice(0, blocksIn(form)), leaves };
 }

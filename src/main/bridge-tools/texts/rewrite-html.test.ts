@@ -111,6 +111,12 @@ test.each<Case>([
     '| a | x | b |\n| --- | --- | --- |\n| c | y | d |',
     TABLE.replace('<th>b', '<th>x</th><th>b').replace('<td><u>', '<td>y</td><td><u>'),
   ],
+  [
+    '<table><tbody><tr><td>a</td><td><br></td></tr></tbody></table>',
+    '| a |  |\n| --- | --- |',
+    '| a | b |',
+    '<table><tbody><tr><td>a</td><td>b</td></tr></tbody></table>',
+  ],
   [TABLE, TABLE_TEXT, '| a |\n| --- |\n| c |', '<table><tbody><tr><th>a</th></tr><tr><td>c</td></tr></tbody></table>'],
   [
     `${TABLE}<p>e</p>${TABLE.replace('>c<', '>f<')}`,
@@ -123,6 +129,7 @@ test.each<Case>([
   ['<p>a</p><pre>  b</pre>', 'a\n```\n  b\n```', 'a\n```\n    b\n```\n\n## c', '<p>a</p><pre>    b</pre><h2>c</h2>'],
   ['<p>a</p><p>b</p>', 'a\nb', '```npm test```\nb', '<p><code>npm test</code></p><p>b</p>'],
   // new lines and sections
+  ['<p>a</p>', 'a', 'a\n1. b\n   ```\n   c\n   d\n   ```', '<p>a</p><ol><li><p>b</p><pre><code>c\nd\n</code></pre></li></ol>'],
   ['<details><summary>a</summary><p>b</p></details>', 'a\nb', '## a\nb', '<h2>a</h2><p>b</p>'],
   ['<p>a</p>', 'a', 'a\nRun `cat b.log | grep c`', '<p>a</p><p>Run <code>cat b.log | grep c</code></p>'],
   [`<p>a</p><p>${LINK}</p>`, `a\n${LINK_TEXT}`, `## a\n${LINK_TEXT}`, `<h2>a</h2><p>${LINK}</p>`],

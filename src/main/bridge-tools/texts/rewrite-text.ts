@@ -8,7 +8,10 @@ import { rewriteHtml } from './rewrite-html.js';
 const PICTURE = /<img\b(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
 /** HTML that means more than Markdown can say, such as a colour. */
 const MORE_THAN_MARKDOWN =
-  /<(?!\/?(?:a|b|blockquote|br|code|del|div|em|h[1-6]|hr|i|li|ol|p|pre|s|strong|table|tbody|td|th|thead|tr|ul)\b)|\s(?:style|class)=/i;
+  /<(?!\/?(?:a|b|br|code|del|div|em|h[1-6]|hr|i|li|ol|p|pre|s|strong|table|tbody|td|th|thead|tr|ul)\b)|<[^>]*\s(?:style|class)=/i;
+/** Signs that would be marks in Markdown. */
+const MARKS = /[*_`~[\]\\|]|&[lg]t;|^\s*(?:[#+>-]|\d+[.)])/m;
+const meansMarkdown = (html: string) => !MORE_THAN_MARKDOWN.test(html) && !MARKS.test(html.replace(/<[^>]*>/g, '\n'));
 /** Markdown can contain tags, too, such as "<br>" in a table. */
 const isWrittenAsHtml = (text: string) => isHtml(text) && text.trimStart().startsWith('<');
 
@@ -22,7 +25,7 @@ export function newText(text: string): string {
 export function rewriteText(stored: string | null | undefined, text: string): string {
   if (!stored || !isHtml(stored)) return newText(text);
   if (!isWrittenAsHtml(text)) return rewriteHtml(stored, text, gfmToHtml);
-  if (!MORE_THAN_MARKDOWN.test(text)) return rewriteHtml(stored, htmlToMarkdown(text), gfmToHtml);
+  if (meansMarkdown(text)) return rewriteHtml(stored, htmlToMarkdown(text), gfmToHtml);
   const missing = stored.match(PICTURE)?.filter(picture => !text.includes(picture)) ?? [];
   return missing.length > 0 ? `${text}<p>${missing.join('<br>')}</p>` : text;
 }
