@@ -45,7 +45,7 @@ const withoutEntities = (text: string): string =>
 const ENDS_LINE = /^(?:br|\/(?:p|li|div|h\d|tr|pre))$/;
 
 /** Converts HTML to text for agents: with the same lines, the numbers of steps, " | " between cells, and links as in Markdown. */
-export function textOfHtml(html: string, bullet = ''): string {
+export function textOfHtml(html: string): string {
   // No tag can end after the last ">". There, a long run of "<" would take very long to search.
   const end = html.lastIndexOf('>') + 1;
   let address = '';
@@ -64,7 +64,7 @@ export function textOfHtml(html: string, bullet = ''): string {
       return '\n'; // a list in an item may follow the item's text directly
     }
     if (name === '/ol' || name === '/ul') next.pop();
-    if (name === 'li') return next.at(-1) ? `${next[next.length - 1]!++}. ` : bullet;
+    if (name === 'li') return next.at(-1) ? `${next[next.length - 1]!++}. ` : '';
     return ENDS_LINE.test(name) ? '\n' : '';
   };
   const text = html

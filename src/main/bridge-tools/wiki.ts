@@ -74,15 +74,15 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
   ) {
     const load = async () => {
       const page = await readPage(client, id);
-      const { length } = textOfPage(page);
+      const text = textOfPage(page);
       const limit = pageLimit();
-      if (length > limit)
+      if (text.length > limit)
         throw new Error(
-          `This page is ${length} characters, over the agent wiki page limit of ${limit}, so you could not have read all of it and replacing it would drop the rest. Use append to add to it, or ask the user to raise "Agent wiki page limit" in Settings > Agents.`,
+          `This page is ${text.length} characters, over the agent wiki page limit of ${limit}, so you could not have read all of it and replacing it would drop the rest. Use append to add to it, or ask the user to raise "Agent wiki page limit" in Settings > Agents.`,
         );
       const toHtml = (section: string) => markdownToHtml(section, line => htmlOf(inlineLeaves(line)));
-      const rewrite = (text: string) => rewriteHtml(page.content ?? '', text, toHtml);
-      return { text: textOfPage(page), rewrite, read: htmlToMarkdown };
+      const rewrite = (rewritten: string) => rewriteHtml(page.content ?? '', rewritten, toHtml);
+      return { text, rewrite, read: htmlToMarkdown };
     };
     return saveText(client, { reader: 'get_wiki_page', id }, { written, limit: Infinity, load, save });
   }

@@ -70,10 +70,10 @@ const withoutEscapes = (text: string) => text.replaceAll('\\|', '|');
 
 function editCells(cells: Cell[], old: string[], now: string[], editing: Editing): Leaf[] {
   const asLine = (text: string) => ({ mark: '', depth: 0, text });
-  const origins = originsOf(old.map(asLine), now.map(asLine));
+  // If there are as many cells as before, each has only changed.
+  const origins = now.length === cells.length ? undefined : originsOf(old.map(asLine), now.map(asLine));
   return now.flatMap((text, at) => {
-    // If there are as many cells as before, each has only changed.
-    const cell = now.length === cells.length ? cells[at] : cells[origins[at]?.nth ?? -1];
+    const cell = cells[origins ? (origins[at]?.nth ?? -1) : at];
     const path = cell?.path ?? newCellBeside(cells[at] ?? cells.at(-1)!);
     const [start, ...lines] = cell?.lines ?? [];
     if (lines.length === 0)
