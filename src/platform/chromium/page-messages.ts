@@ -11,6 +11,9 @@ export type ToPage =
   | { notice: number; title: string; body: string }
   | { popup: string };
 
+/** What an element asks of its view. */
+export type ViewCall = 'load' | 'reload' | 'go' | 'mayClose' | 'run' | 'capture';
+
 /** How the parts of our script reach the main process. */
 export interface ScriptLine {
   ask(channel: string, args: unknown[]): Promise<unknown>;

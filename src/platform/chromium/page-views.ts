@@ -1,5 +1,5 @@
 // Runs in the page, as a part of page-script.ts, and creates <qv-view>. It is sent as text, so it can use nothing outside itself.
-import type { ScriptLine } from './page-messages.js';
+import type { ScriptLine, ViewCall } from './page-messages.js';
 
 type NewWindowEvent = Event & { window: { discard?(): void }; targetUrl: string; initialWidth: number; initialHeight: number };
 /** A request for full screen has the page's address in `origin`, all others have it in `url`. */
@@ -109,7 +109,7 @@ export function defineViewElement({ ask, sendToMain }: ScriptLine) {
       if (!this.#state) throw new Error('The view is not attached yet.');
       return this.#state;
     }
-    #call(what: string, ...args: unknown[]) {
+    #call(what: ViewCall, ...args: unknown[]) {
       return ask('call', [this.#now().id, what, ...args]);
     }
 
