@@ -9,7 +9,7 @@ import { createBridge, type BridgeOptions } from '../src/main/bridge/bridge.js';
 import { createPreview } from '../src/main/preview/preview.js';
 import { createDataSource } from '../src/main/servers/data-source.js';
 import { openSettings } from '../src/main/settings.js';
-import { SAME_OWNER, openSessions, prepareSignedIn } from './sessions.js';
+import { SAME_OWNER, openCookieStores, prepareSignedIn } from './sessions.js';
 
 /** Plain Node has no window, so no preview ever opens. */
 const NO_VIEWS = { get: () => undefined, onOpening: () => () => {} };
@@ -26,10 +26,16 @@ export interface LocalBridge {
 export async function openBridge(server: string, live?: string, more?: Partial<BridgeOptions>): Promise<LocalBridge> {
   const userData = await mkdtemp(join(tmpdir(), 'quorvel-bridge-'));
   await prepareSignedIn(userData, server, live);
-  const sessions = await openSessions(userData);
+  const cookieStores = await openCookieStores(userData);
   const settings = openSettings(join(userData, 'settings.json'));
-  const { apiRequest } = createApiBridge(sessions);
-  const data = createDataSource({ apiRequest, sessions, settings, liveServer: live ?? 'http://localhost:9', owner: SAME_OWNER });
+  const { apiRequest } = createApiBridge(cookieStores);
+  const data = createDataSource({
+    apiRequest,
+    cookieStores,
+    settings,
+    liveServer: live ?? 'http://localhost:9',
+    owner: SAME_OWNER,
+  });
   let signedOut = 0;
   const bridge = createBridge({
     ...data,

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { openSettings } from '../src/main/settings.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION, persistSessionCookie } from '../src/main/servers/cookie-stores.js';
 import type { Downloads } from '../src/platform/chromium/downloads.js';
-import { ChromiumSessions, type ChromiumSession } from '../src/platform/chromium/sessions.js';
+import { ChromiumCookieStores, type ChromiumCookieStore } from '../src/platform/chromium/cookie-stores.js';
 import type { ConnectionOwner } from '../src/main/servers/connection-owner.js';
 
 /** For tests in which the signed-in person never changes. */
@@ -13,29 +13,29 @@ export const SAME_OWNER: Pick<ConnectionOwner, 'hear' | 'confirm' | 'forThisSign
   forThisSignIn: callback => callback,
 };
 
-export async function openSessions(dataDir: string): Promise<ChromiumSessions> {
-  const sessions = new ChromiumSessions(join(dataDir, 'cookies'), null as unknown as Downloads, 'Node');
-  await sessions.start();
-  return sessions;
+export async function openCookieStores(dataDir: string): Promise<ChromiumCookieStores> {
+  const stores = new ChromiumCookieStores(join(dataDir, 'cookies'), null as unknown as Downloads, 'Node');
+  await stores.start();
+  return stores;
 }
 
 /** Signs in on the server's login page, as a person would, and keeps the session as the app does. */
-export async function signIn(session: ChromiumSession, server: string, email = 'ann.lee@quorvel.test'): Promise<void> {
-  const answer = await session.fetch(`${server}/login`, {
+export async function signIn(store: ChromiumCookieStore, server: string, email = 'ann.lee@quorvel.test'): Promise<void> {
+  const answer = await store.fetch(`${server}/login`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
     body: new URLSearchParams({ email, password: 'any' }).toString(),
     redirect: 'manual',
   });
   if (answer.status !== 302) throw new Error(`${server} does not let ${email} in: ${answer.status}.`);
-  for (const cookie of await session.cookies(server)) await persistSessionCookie(session, cookie, server);
-  await session.flush();
+  for (const cookie of await store.cookies(server)) await persistSessionCookie(store, cookie, server);
+  await store.flush();
 }
 
 /** Creates a data folder with which the app starts signed in, and to v4 production too if `live` is given. */
 export async function prepareSignedIn(dataDir: string, server: string, live?: string): Promise<void> {
-  const sessions = await openSessions(dataDir);
-  await signIn(sessions.get(SESSION_PARTITION), server);
-  if (live) await signIn(sessions.get(LIVE_SESSION_PARTITION), live);
+  const stores = await openCookieStores(dataDir);
+  await signIn(stores.get(SESSION_PARTITION), server);
+  if (live) await signIn(stores.get(LIVE_SESSION_PARTITION), live);
   openSettings(join(dataDir, 'settings.json')).set({ serverUrl: server, signedIn: true, v4Connected: Boolean(live) });
 }

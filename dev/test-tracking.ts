@@ -8,7 +8,7 @@ import { createEngine, type EngineOptions } from '../src/main/collector/engine.j
 import { allSources } from '../src/main/collector/sources/all-sources.js';
 import type { BatchOutcome, IngestBatch } from '../src/main/collector/upload.js';
 import { createApiBridge } from '../src/main/servers/api-bridge.js';
-import { SAME_OWNER, openSessions, prepareSignedIn } from './sessions.js';
+import { SAME_OWNER, openCookieStores, prepareSignedIn } from './sessions.js';
 import { newFolder } from './test-folder.js';
 
 export const jsonLines = (...records: object[]): string => records.map(record => `${JSON.stringify(record)}\n`).join('');
@@ -69,7 +69,7 @@ export function trackedHome(options: Partial<EngineOptions> = {}) {
 export async function signedInCollector(server: string, home: string, options: Partial<CollectorOptions> = {}) {
   const dataDir = newFolder();
   await prepareSignedIn(dataDir, server);
-  const { apiRequest } = createApiBridge(await openSessions(dataDir));
+  const { apiRequest } = createApiBridge(await openCookieStores(dataDir));
   const collector = createCollector({
     dataDir,
     machine: toolHome(home).machine,

@@ -309,7 +309,7 @@ test('a pop-up whose server does not answer stays open when it is reloaded', asy
 
 test("a page's download is saved where the user says, or not at all", async () => {
   const id = await show(`${site}/`);
-  await app.run((p, log) => void p.sessions.get('persist:test').onDownload(d => log.push(`${d.state} ${d.name}`)));
+  await app.run((p, log) => void p.cookieStores.get('persist:test').onDownload(d => log.push(`${d.state} ${d.name}`)));
   const save = async (end: string) => {
     await app.run((p, _, id) => p.views.get(id)!.run('location.href = "/file"', { click: true }), id);
     await until(end, async () => (await heard()).includes(`${end} page.txt`));
@@ -356,14 +356,14 @@ test('partitions share nothing, and the guard decides on permissions', async () 
   id = await show(`${site}/next`, 'qv-preview');
   expect([await films(), await fillsTheScreen()]).toEqual(['NotAllowedError', 'no']);
   expect(await run('[document.cookie, localStorage.getItem("b")]')).toEqual(['', null]);
-  expect(await app.run((p, _, id) => p.views.get(id)!.cookieStore === p.sessions.get('qv-preview'), id)).toBe(true);
+  expect(await app.run((p, _, id) => p.views.get(id)!.cookieStore === p.cookieStores.get('qv-preview'), id)).toBe(true);
 
   // cleared: the next page starts with nothing
   id = await show(`${site}/cookie`);
   expect(await run('[document.cookie, localStorage.getItem("b")]')).toEqual(['a=1', '2']);
-  const names = () => app.run(async p => (await p.sessions.get('persist:test').cookies()).map(c => c.name).sort());
+  const names = () => app.run(async p => (await p.cookieStores.get('persist:test').cookies()).map(c => c.name).sort());
   expect(await names()).toEqual(['a', 'from']);
-  await app.run(p => p.sessions.get('persist:test').clear());
+  await app.run(p => p.cookieStores.get('persist:test').clear());
   expect(await names()).toEqual([]);
   id = await show(`${site}/next`);
   expect(await run('[document.cookie, localStorage.getItem("b")]')).toEqual(['', null]);
@@ -372,7 +372,7 @@ test('partitions share nothing, and the guard decides on permissions', async () 
 test('a cookie for a whole domain is sent to its subdomains', async () => {
   const shop = site.replace('localhost', 'www.shop.localhost');
   await app.run(
-    (p, _, url) => p.sessions.get('domain').setCookie(url, { name: 'wide', value: '1', domain: 'shop.localhost' }),
+    (p, _, url) => p.cookieStores.get('domain').setCookie(url, { name: 'wide', value: '1', domain: 'shop.localhost' }),
     shop,
   );
   const id = await show(`${shop}/`, 'domain');
@@ -504,23 +504,23 @@ test("a page gets its user's answer, but No if nobody clicked in it or the app n
 test('clearing a partition also clears what a late answer stores, and leaves nothing on the disk once the app has ended', async () => {
   const late = app.run(
     (p, _, url) =>
-      p.sessions
+      p.cookieStores
         .get('persist:late')
         .fetch(url)
         .then(() => {}),
     `${site}/held`,
   );
   const answer = await until('the request', () => held);
-  await app.run(p => p.sessions.get('persist:late').clear());
+  await app.run(p => p.cookieStores.get('persist:late').clear());
   answer();
   await late;
-  expect(await app.run(p => p.sessions.get('persist:late').cookies())).toEqual([]);
+  expect(await app.run(p => p.cookieStores.get('persist:late').cookies())).toEqual([]);
 
   const isOnDisk = async () => (await run('grep', ['-rqa', 'a secret of the page', app.dataDir])).ok;
   const id = await show(`${site}/`, 'persist:secret');
   await app.run((p, _, id) => p.views.get(id)!.run('localStorage.setItem("x", "a secret of the page")'), id);
   await until('the browser to write it', isOnDisk, 120_000);
-  await app.run(p => p.sessions.get('persist:secret').clear());
+  await app.run(p => p.cookieStores.get('persist:secret').clear());
   app.process.kill();
   await app.ended();
   expect(await isOnDisk()).toBe(false);

@@ -10,7 +10,7 @@ import { LOGOUT_PATH } from '../../src/main/servers/urls.js';
 import { openSettings } from '../../src/main/settings.js';
 import { sentenceOf } from '../../ui/src/api/sentence.js';
 import { fakeQv } from '../fake-qv.js';
-import { SAME_OWNER, openSessions } from '../sessions.js';
+import { SAME_OWNER, openCookieStores } from '../sessions.js';
 import { answerFields } from './answer-fields.js';
 import { readEverything, type Attempt } from './reads.js';
 
@@ -44,9 +44,9 @@ export async function tryServers(dataDir: string, liveServer: string): Promise<S
     const origin = textOf(settings.get('serverUrl'));
     if (settings.get('signedIn') !== true || !origin)
       throw new Error(`Nobody is signed in to the app whose data is in ${dataDir}.`);
-    const sessions = await openSessions(copy);
-    const { apiRequest } = createApiBridge(sessions);
-    const data = createDataSource({ apiRequest, sessions, settings, liveServer, owner: SAME_OWNER });
+    const cookieStores = await openCookieStores(copy);
+    const { apiRequest } = createApiBridge(cookieStores);
+    const data = createDataSource({ apiRequest, cookieStores, settings, liveServer, owner: SAME_OWNER });
 
     const reports: ServerReport[] = [];
     for (const source of SOURCES) {
@@ -79,7 +79,7 @@ export async function tryServers(dataDir: string, liveServer: string): Promise<S
         failures: [...failures],
       });
     }
-    await sessions.flush();
+    await cookieStores.flush();
     return reports;
   } finally {
     rmSync(copy, { recursive: true, force: true });

@@ -87,7 +87,7 @@ interface Launch {
 
 /** Runs while the browser creates the first window. */
 export function createSubjects({ platform, memory, argv, root, version, appImage, command, icon }: Launch) {
-  const { app, channels, sessions, system } = platform;
+  const { app, channels, cookieStores, system } = platform;
   const defaultServer = normalizeServerUrl(process.env['QV_DEFAULT_SERVER_URL'] || DEFAULT_SERVER_URL);
   const liveServer = normalizeServerUrl(process.env['QV_LIVE_SERVER_URL'] || LIVE_SERVER_URL);
 
@@ -109,7 +109,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     pages.onOpening(page => attachContextMenu(page, { system, openExternalSafely }));
 
   // The servers, the windows and the sign-in
-  const { apiRequest, exchangeCode } = createApiBridge(sessions);
+  const { apiRequest, exchangeCode } = createApiBridge(cookieStores);
   const owner = createConnectionOwner({
     settings,
     serverOrigin,
@@ -119,7 +119,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
       return data.signOutLive();
     },
   });
-  const data = createDataSource({ apiRequest, sessions, settings, liveServer, owner });
+  const data = createDataSource({ apiRequest, cookieStores, settings, liveServer, owner });
   /** Links open the app that has called this last. */
   function takeLinks(): void {
     if (command) void system.registerScheme(PROTOCOL, command, icon);
@@ -164,7 +164,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   });
   const session = createSessionController({
     settings,
-    sessions,
+    cookieStores,
     auth,
     exchangeCode,
     data,
@@ -340,7 +340,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
   // All subjects exist. Now they are connected and started
   takeLinks();
   configureSession({
-    sessions,
+    cookieStores,
     version,
     serverOrigin,
     liveServer,

@@ -19,7 +19,7 @@ export interface Platform {
   /** The web pages that are embedded in windows. */
   views: Views;
   /** The cookie stores. */
-  sessions: Sessions;
+  cookieStores: CookieStores;
   dialogs: Dialogs;
   system: System;
   secrets: Secrets;
@@ -233,13 +233,13 @@ export interface LoadError {
 
 // ---- cookie stores ----
 
-export interface Sessions {
+export interface CookieStores {
   /** The cookie store of this name, always the same object. It is kept on disk if its name begins with "persist:". */
-  get(partition: string): Session;
+  get(partition: string): CookieStore;
 }
 
 /** The cookies that the main process shares with the embedded pages of one partition. */
-export interface Session {
+export interface CookieStore {
   readonly partition: string;
   /** Added to the user agent of requests and embedded pages. */
   userAgentSuffix: string;
@@ -329,7 +329,7 @@ export interface View extends MenuPage {
   readonly id: number;
   /** The window in which the view lies. */
   readonly window: AppWindow;
-  readonly cookieStore: Session;
+  readonly cookieStore: CookieStore;
   readonly destroyed: boolean;
   readonly url: string;
   readonly title: string;

@@ -1,9 +1,9 @@
 import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { openSessions } from '../../../dev/sessions.js';
+import { openCookieStores } from '../../../dev/sessions.js';
 import { newFolder } from '../../../dev/test-folder.js';
-import type { Session } from '../../platform/platform.js';
+import type { CookieStore } from '../../platform/platform.js';
 import { sleep } from '../../system/signal.js';
 import { createApiBridge } from './api-bridge.js';
 import { SESSION_PARTITION } from './cookie-stores.js';
@@ -27,7 +27,7 @@ const server = createServer(async (request, response) => {
   answer(request, response);
 });
 let origin = '';
-let sessions: Awaited<ReturnType<typeof openSessions>>;
+let cookieStores: Awaited<ReturnType<typeof openCookieStores>>;
 let bridge: ReturnType<typeof createApiBridge>;
 let signedOut = 0;
 
@@ -43,8 +43,8 @@ beforeEach(async () => {
   seen = [];
   signedOut = 0;
   answer = (_, response) => response.end('{"success":true}');
-  sessions = await openSessions(newFolder());
-  bridge = createApiBridge(sessions);
+  cookieStores = await openCookieStores(newFolder());
+  bridge = createApiBridge(cookieStores);
 });
 const call = (request: Parameters<typeof bridge.apiRequest>[1]) => bridge.apiRequest(origin, request, () => signedOut++);
 
@@ -72,7 +72,7 @@ test('a request with an address outside the server or an unknown method is never
 });
 
 test('every request except a GET has a body and the CSRF token', async () => {
-  await sessions.get(SESSION_PARTITION).setCookie(origin, { name: 'csrfToken', value: 'a%2Fb' });
+  await cookieStores.get(SESSION_PARTITION).setCookie(origin, { name: 'csrfToken', value: 'a%2Fb' });
   await call({ path: '/a', method: 'get', body: { x: 1 } });
   await call({ path: '/b', method: 'delete', body: null });
   await call({ path: '/c', method: 'POST' });
@@ -81,7 +81,7 @@ test('every request except a GET has a body and the CSRF token', async () => {
     ['DELETE', 'application/json', 'a/b', 'null'],
     ['POST', undefined, 'a/b', ''],
   ]);
-  await sessions.get(SESSION_PARTITION).setCookie(origin, { name: 'csrfToken', value: '100%' });
+  await cookieStores.get(SESSION_PARTITION).setCookie(origin, { name: 'csrfToken', value: '100%' });
   await call({ path: '/d', method: 'POST' });
   expect(seen[3]!.headers['x-csrf-token']).toBe('100%');
 });
@@ -122,8 +122,8 @@ test.each<[string, RequestListener, object]>([
 
 test('an upload that makes progress may take longer than the time limit', async () => {
   const limit = 600;
-  const session = {
-    ...sessions.get(SESSION_PARTITION),
+  const cookieStore = {
+    ...cookieStores.get(SESSION_PARTITION),
     cookies: async () => [],
     async fetch(_: string, { body, signal }: RequestInit = {}) {
       for await (const sent of body as ReadableStream<Uint8Array>) {
@@ -134,13 +134,13 @@ test('an upload that makes progress may take longer than the time limit', async 
       return new Response('{"a": 1234}');
     },
   };
-  bridge = createApiBridge({ get: () => session as unknown as Session }, limit);
+  bridge = createApiBridge({ get: () => cookieStore as unknown as CookieStore }, limit);
   const file = { field: 'file', name: 'a', mime: 'text/plain', data: new Uint8Array(10 * 64 * 1024) };
   expect(await call({ path: '/up', method: 'POST', file })).toMatchObject({ ok: true, data: { a: 1234 } });
 });
 
 test('an answer that is not complete in time fails, even if it makes progress', async () => {
-  bridge = createApiBridge(sessions, 300);
+  bridge = createApiBridge(cookieStores, 300);
   answer = (_, response) => {
     const trickle = setInterval(() => response.write(' '), 50);
     response.on('close', () => clearInterval(trickle));
@@ -170,7 +170,7 @@ test('a code is redeemed by a redirect that leads into the server', async () => 
   answer = to('/');
   expect(await bridge.exchangeCode(grant)).toBe(true);
   expect(seen[0]).toMatchObject({ url: '/desktop-auth/exchange', body: 'code=c+d&code_verifier=v' });
-  expect((await sessions.get(SESSION_PARTITION).cookies(origin)).map(c => c.name)).toEqual(['s']);
+  expect((await cookieStores.get(SESSION_PARTITION).cookies(origin)).map(c => c.name)).toEqual(['s']);
   answer = to('/login');
   expect(await bridge.exchangeCode(grant)).toBe(false);
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});

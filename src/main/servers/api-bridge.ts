@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
 import { AUTH_EXCHANGE_PATH } from '../../contract/signin.js';
 import { searchText, tryDecode } from '../../contract/text.js';
-import type { Sessions } from '../../platform/platform.js';
+import type { CookieStores } from '../../platform/platform.js';
 import { SESSION_PARTITION } from './cookie-stores.js';
 import { hasLoginPath } from './urls.js';
 
@@ -127,7 +127,7 @@ function payloadOf({ file, body }: ServerCall): Payload | null {
   return body === undefined ? null : { type: 'application/json', body: JSON.stringify(body) };
 }
 
-export function createApiBridge(sessions: Pick<Sessions, 'get'>, timeout = REQUEST_TIMEOUT_MS) {
+export function createApiBridge(cookieStores: Pick<CookieStores, 'get'>, timeout = REQUEST_TIMEOUT_MS) {
   /** Sends one request. Redirects are returned, not followed, but their cookies are stored. */
   async function rawRequest(url: string, partition: string, { method, headers, body }: Exchange): Promise<RawResponse> {
     const stop = new AbortController();
@@ -143,7 +143,7 @@ export function createApiBridge(sessions: Pick<Sessions, 'get'>, timeout = REQUE
         : { body, headers };
     try {
       const request = { method, ...sent, redirect: 'manual' as const, signal: stop.signal };
-      const response = await sessions.get(partition).fetch(url, request);
+      const response = await cookieStores.get(partition).fetch(url, request);
       const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null;
       if (location !== null) void response.body?.cancel().catch(() => {});
       return { status: response.status, location, body: location === null ? await response.text() : '' };
@@ -163,7 +163,7 @@ export function createApiBridge(sessions: Pick<Sessions, 'get'>, timeout = REQUE
     const payload = method === 'GET' ? null : payloadOf(call);
     if (payload) headers['Content-Type'] = payload.type;
     if (method !== 'GET') {
-      const token = (await sessions.get(partition).cookies(serverOrigin)).find(c => c.name === CSRF_COOKIE);
+      const token = (await cookieStores.get(partition).cookies(serverOrigin)).find(c => c.name === CSRF_COOKIE);
       if (token) headers['X-CSRF-Token'] = tryDecode(token.value);
     }
 

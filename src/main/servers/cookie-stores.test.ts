@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openSessions } from '../../../dev/sessions.js';
+import { openCookieStores } from '../../../dev/sessions.js';
 import { newFolder } from '../../../dev/test-folder.js';
 import type { Cookie } from '../../platform/platform.js';
 import { LIVE_SESSION_PARTITION, SESSION_PARTITION, configureSession } from './cookie-stores.js';
@@ -8,22 +8,22 @@ const DAYS_30 = 30 * 24 * 3600;
 const inAnHour = Math.floor(Date.now() / 1000) + 3600;
 
 async function openConfigured(folder: string) {
-  const sessions = await openSessions(folder);
+  const cookieStores = await openCookieStores(folder);
   configureSession({
-    sessions,
+    cookieStores,
     version: '1.2.3',
     serverOrigin: () => 'https://team.a.example',
     liveServer: 'https://v4.example',
     progressWindow: () => null,
   });
-  return sessions;
+  return cookieStores;
 }
 
 test('session cookies of each server are kept for 30 days, in their own store; others are left alone', async () => {
   const folder = newFolder();
-  const sessions = await openConfigured(folder);
-  const desktop = sessions.get(SESSION_PARTITION);
-  const v4 = sessions.get(LIVE_SESSION_PARTITION);
+  const cookieStores = await openConfigured(folder);
+  const desktop = cookieStores.get(SESSION_PARTITION);
+  const v4 = cookieStores.get(LIVE_SESSION_PARTITION);
   expect(desktop.userAgent).toMatch(/ QuorvelDesktop\/1\.2\.3$/);
 
   const [team, v4Page] = ['https://team.a.example/scrum/', 'https://v4.example/'];
@@ -52,7 +52,7 @@ test('session cookies of each server are kept for 30 days, in their own store; o
   ]);
 
   // The stores after a restart.
-  const again = (await openSessions(folder)).get(SESSION_PARTITION);
+  const again = (await openCookieStores(folder)).get(SESSION_PARTITION);
   expect((await again.cookies()).map(c => c.name).sort()).toEqual(['dated', 'own', 'parent']);
 });
 

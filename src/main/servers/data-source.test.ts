@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { openSessions, signIn } from '../../../dev/sessions.js';
+import { openCookieStores, signIn } from '../../../dev/sessions.js';
 import { desktop, v4 } from '../../../dev/server/both-servers.js';
 import type { StandIn } from '../../../dev/server/stand-in.js';
 import { newFolder } from '../../../dev/test-folder.js';
@@ -17,7 +17,7 @@ const NOT_CONNECTED = {
   error: 'v4 production is not connected. Connect it in Settings.',
   unsent: 'not-connected',
 };
-let sessions: Awaited<ReturnType<typeof openSessions>>;
+let cookieStores: Awaited<ReturnType<typeof openCookieStores>>;
 let settings: Settings;
 let owner: ConnectionOwner;
 let data: DataSource;
@@ -27,18 +27,18 @@ const ended: string[] = [];
 beforeEach(async () => {
   ended.length = 0;
   const folder = newFolder();
-  sessions = await openSessions(folder);
+  cookieStores = await openCookieStores(folder);
   settings = openSettings(join(folder, 'settings.json'));
-  const { apiRequest } = createApiBridge(sessions);
+  const { apiRequest } = createApiBridge(cookieStores);
   owner = createConnectionOwner({
     settings,
     serverOrigin: () => desktop.url,
     askProfile: () => apiRequest(desktop.url, { path: PROFILE_PATH }, () => {}),
     forget: () => data.signOutLive(),
   });
-  data = createDataSource({ apiRequest, sessions, settings, liveServer: v4.url, owner, now: () => now });
+  data = createDataSource({ apiRequest, cookieStores, settings, liveServer: v4.url, owner, now: () => now });
   data.onLiveSignedOut(() => ended.push('v4'));
-  await signIn(sessions.get(SESSION_PARTITION), desktop.url);
+  await signIn(cookieStores.get(SESSION_PARTITION), desktop.url);
   desktop.clearLog();
 });
 /** The page could send any source. */
@@ -48,7 +48,7 @@ const paths = (server: StandIn) => server.log().map(entry => entry.path);
 const PROJECTS = '/projects/api/projects/switcher';
 
 test('source and path decide which server answers', async () => {
-  await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
+  await signIn(cookieStores.get(LIVE_SESSION_PARTITION), v4.url);
   settings.set({ v4Connected: true });
   v4.clearLog();
   for (const source of ['', 'qd', 'V4', 'other']) await ask(PROJECTS, source);
@@ -66,7 +66,7 @@ test('v4 is not asked before it was connected; a session from an earlier version
   expect(paths(v4)).toEqual([]);
 
   now += 60_000;
-  await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
+  await signIn(cookieStores.get(LIVE_SESSION_PARTITION), v4.url);
   v4.fail({ path: '/settings/api/my-profile', times: 1 }, 'drop');
   v4.clearLog();
   expect(await Promise.all([ask(PROJECTS, 'v4'), ask(PROJECTS, 'v4')])).toEqual([NOT_CONNECTED, NOT_CONNECTED]);
@@ -79,7 +79,7 @@ test('v4 is not asked before it was connected; a session from an earlier version
 });
 
 test('the end of a v4 session is reported, and does not affect the desktop server', async () => {
-  await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
+  await signIn(cookieStores.get(LIVE_SESSION_PARTITION), v4.url);
   expect(await data.liveStatus(desktop.url)).toEqual({
     origin: v4.url,
     signedIn: true,
@@ -109,7 +109,7 @@ test('a late answer to the previous session does not end that of a user who has 
 });
 
 test('an answer that comes after v4 was disconnected does not connect it again', async () => {
-  await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
+  await signIn(cookieStores.get(LIVE_SESSION_PARTITION), v4.url);
   v4.clearLog();
   v4.delay({ path: '/settings/api/my-profile' }, 100);
   const status = data.liveStatus();
@@ -121,12 +121,12 @@ test('an answer that comes after v4 was disconnected does not connect it again',
 
 test('after a new sign-in, v4 is not used until the user is known, and stays connected only for the same one', async () => {
   const enter = async (name: string) => {
-    await sessions.get(SESSION_PARTITION).clear();
-    await signIn(sessions.get(SESSION_PARTITION), desktop.url, `${name}@quorvel.test`);
+    await cookieStores.get(SESSION_PARTITION).clear();
+    await signIn(cookieStores.get(SESSION_PARTITION), desktop.url, `${name}@quorvel.test`);
     owner.signedInAnew();
   };
   const connect = async () => {
-    await signIn(sessions.get(LIVE_SESSION_PARTITION), v4.url);
+    await signIn(cookieStores.get(LIVE_SESSION_PARTITION), v4.url);
     settings.set({ v4Connected: true });
     v4.clearLog();
   };
@@ -164,7 +164,7 @@ test('users who change their email address still count as the same, even if they
   expect(owner.person()).toBe(ann);
   const people = [];
   for (const email of ['bo.ray@quorvel.test', 'ann@new.test']) {
-    await signIn(sessions.get(SESSION_PARTITION), desktop.url, email);
+    await signIn(cookieStores.get(SESSION_PARTITION), desktop.url, email);
     owner.signedInAnew();
     await ask(PROFILE_PATH);
     people.push(owner.person());

@@ -2,7 +2,7 @@
 import { SOURCE_V4, type ApiRequest, type ApiResult, type Source } from '../../contract/data.js';
 import type { LiveStatus } from '../../contract/live.js';
 import { isRecord, recordOf } from '../../contract/values.js';
-import type { Session, Sessions } from '../../platform/platform.js';
+import type { CookieStore, CookieStores } from '../../platform/platform.js';
 import { remembered } from '../../system/remembered.js';
 import type { ApiRequestFunction, FilePart } from './api-bridge.js';
 import { PROFILE_PATH, type ConnectionOwner } from './connection-owner.js';
@@ -21,7 +21,7 @@ const V4_RESTORE_RETRY_MS = 60_000;
 /** A server from which files are loaded. Whether v4 is connected is not checked, since the server refuses by itself. */
 export interface FileServer {
   origin: string;
-  session: Session;
+  cookieStore: CookieStore;
   /** Call it when the server answers with its login page. */
   onSignedOut: () => void;
 }
@@ -51,13 +51,13 @@ export interface DataSource {
 
 export function createDataSource(options: {
   apiRequest: ApiRequestFunction;
-  sessions: Pick<Sessions, 'get'>;
+  cookieStores: Pick<CookieStores, 'get'>;
   settings: Settings;
   liveServer: string;
   owner: Pick<ConnectionOwner, 'hear' | 'confirm' | 'forThisSignIn'>;
   now?: () => number;
 }): DataSource {
-  const { apiRequest, sessions, settings, liveServer, owner, now = Date.now } = options;
+  const { apiRequest, cookieStores, settings, liveServer, owner, now = Date.now } = options;
   let signedOut = () => {};
   let disconnections = 0;
 
@@ -68,7 +68,7 @@ export function createDataSource(options: {
    * Whether v4 has a session in this app. With neither a session nor the setting `v4Connected`, the user has not connected v4.
    * Then it must not be called: some companies do not want that.
    */
-  const hasSession = async () => (await sessions.get(LIVE_SESSION_PARTITION).cookies(liveServer)).length > 0;
+  const hasSession = async () => (await cookieStores.get(LIVE_SESSION_PARTITION).cookies(liveServer)).length > 0;
   /** Whether there is a connection that may belong to another user. */
   const isWaiting = async () => (isConnected() || (await hasSession())) && !(await owner.confirm());
 
@@ -121,17 +121,17 @@ export function createDataSource(options: {
       if (source !== SOURCE_V4)
         return {
           origin: localOrigin,
-          session: sessions.get(SESSION_PARTITION),
+          cookieStore: cookieStores.get(SESSION_PARTITION),
           onSignedOut: owner.forThisSignIn(onLocalSignedOut),
         };
       if (await isWaiting()) throw new Error(V4_WAITS);
-      return { origin: liveServer, session: sessions.get(LIVE_SESSION_PARTITION), onSignedOut: () => signedOut() };
+      return { origin: liveServer, cookieStore: cookieStores.get(LIVE_SESSION_PARTITION), onSignedOut: () => signedOut() };
     },
     async signOutLive() {
       settings.set({ v4Connected: false });
       restored.forget();
       disconnections++;
-      await sessions.get(LIVE_SESSION_PARTITION).clear();
+      await cookieStores.get(LIVE_SESSION_PARTITION).clear();
     },
     onLiveSignedOut(listener) {
       signedOut = listener;

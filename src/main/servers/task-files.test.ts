@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { desktop, v4 } from '../../../dev/server/both-servers.js';
-import { SAME_OWNER, openSessions, signIn } from '../../../dev/sessions.js';
+import { SAME_OWNER, openCookieStores, signIn } from '../../../dev/sessions.js';
 import { newFolder } from '../../../dev/test-folder.js';
 import { SOURCES, attachmentProblem, type TaskFileUpload } from '../../contract/data.js';
 import { unfinishedWork } from '../../system/unfinished-work.js';
@@ -20,7 +20,7 @@ const ELSEWHERE = 'This file is served from an address that cannot be previewed.
 
 /** A host that serves files over plain http, without a sign-in. */
 let storage: Server;
-let sessions: Awaited<ReturnType<typeof openSessions>>;
+let cookieStores: Awaited<ReturnType<typeof openCookieStores>>;
 let files: TaskFiles;
 let now = 0;
 let serverOrigin: string;
@@ -36,21 +36,21 @@ afterAll(() => void storage.close());
 beforeEach(async () => {
   [ended, downloaded, serverOrigin] = [[], [], desktop.url];
   const folder = newFolder();
-  sessions = await openSessions(folder);
+  cookieStores = await openCookieStores(folder);
   for (const [partition, server] of [
     [SESSION_PARTITION, desktop],
     [LIVE_SESSION_PARTITION, v4],
   ] as const) {
-    await signIn(sessions.get(partition), server.url);
-    sessions.get(partition).save = async (response, name) => {
+    await signIn(cookieStores.get(partition), server.url);
+    cookieStores.get(partition).save = async (response, name) => {
       downloaded.push(`${(await response.bytes()).length} ${name}`);
       return null;
     };
   }
   const settings = openSettings(join(folder, 'settings.json'));
   settings.set({ v4Connected: true });
-  const { apiRequest } = createApiBridge(sessions);
-  const data = createDataSource({ apiRequest, sessions, settings, liveServer: v4.url, owner: SAME_OWNER });
+  const { apiRequest } = createApiBridge(cookieStores);
+  const data = createDataSource({ apiRequest, cookieStores, settings, liveServer: v4.url, owner: SAME_OWNER });
   data.onLiveSignedOut(() => ended.push('v4'));
   files = createTaskFiles({ data, serverOrigin: () => serverOrigin, onSignedOut: () => ended.push('desktop'), now: () => now });
   for (const server of [desktop, v4]) server.clearLog();
@@ -96,12 +96,12 @@ test('a preview follows the server to where the file is kept, over https or on t
   moved(storageUrl());
   await expect(files.previewTaskFile(WIKI_FILE, 'qd')).rejects.toThrow(ELSEWHERE);
 
-  const session = sessions.get(SESSION_PARTITION);
-  const { fetch } = session;
-  session.fetch = (url, init) =>
+  const cookieStore = cookieStores.get(SESSION_PARTITION);
+  const { fetch } = cookieStore;
+  cookieStore.fetch = (url, init) =>
     url === 'https://files.example/a'
       ? Promise.resolve(new Response('there', { headers: { 'content-type': 'Text/Plain; charset=UTF-8' } }))
-      : fetch.call(session, url, init);
+      : fetch.call(cookieStore, url, init);
   moved('https://files.example/a');
   expect(await files.previewTaskFile(WIKI_FILE, 'qd')).toEqual({ mime: 'text/plain', base64: btoa('there'), size: 5 });
 });

@@ -62,9 +62,9 @@ async function follow(start: string, ask: (address: string) => Promise<Response>
 }
 
 /** Without this check, the login page after an expired session would be taken for the file. */
-const open = ({ origin, session, onSignedOut }: FileServer, path: string): Promise<Opened> =>
+const open = ({ origin, cookieStore, onSignedOut }: FileServer, path: string): Promise<Opened> =>
   follow(origin + path, address => {
-    if (!hasLoginPath(address)) return session.fetch(address, { redirect: 'manual' });
+    if (!hasLoginPath(address)) return cookieStore.fetch(address, { redirect: 'manual' });
     onSignedOut();
     throw new Error('Signed out.');
   });
@@ -166,7 +166,7 @@ export function createTaskFiles(options: {
       if (!isFilePath(filePath)) throw new Error('This file cannot be downloaded from here.');
       try {
         const server = await serverOf(source);
-        await server.session.save((await found(await open(server, filePath))).response, name);
+        await server.cookieStore.save((await found(await open(server, filePath))).response, name);
       } catch (e) {
         throw transferError(e);
       }

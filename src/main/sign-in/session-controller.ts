@@ -1,7 +1,7 @@
 // Opens and closes the sign-in window, the server's login pages and the workbench, and ends sessions. The next window always
 // opens before the last one closes, or the app would quit.
 import type { SignInViewState } from '../../contract/signin.js';
-import type { AppWindow, Sessions } from '../../platform/platform.js';
+import type { AppWindow, CookieStores } from '../../platform/platform.js';
 import type { SignInGrant } from '../servers/api-bridge.js';
 import type { Auth } from './auth.js';
 import { SESSION_PARTITION } from '../servers/cookie-stores.js';
@@ -19,7 +19,7 @@ const ASK_AGAIN_MS = 10 * 60_000;
 
 export function createSessionController(options: {
   settings: Settings;
-  sessions: Sessions;
+  cookieStores: CookieStores;
   auth: Auth;
   exchangeCode: (grant: SignInGrant) => Promise<boolean>;
   data: DataSource;
@@ -41,7 +41,7 @@ export function createSessionController(options: {
   version: string;
   now?: () => number;
 }) {
-  const { settings, sessions, auth, data, windows, workbench, owner, serverOrigin, now = () => performance.now() } = options;
+  const { settings, cookieStores, auth, data, windows, workbench, owner, serverOrigin, now = () => performance.now() } = options;
   let signInState = { error: null as string | null, notice: null as string | null, focusServer: false };
   /** The user is signed in and has the workbench open. Only then does an expired session lead to the sign-in window. */
   let inside = false;
@@ -120,12 +120,12 @@ export function createSessionController(options: {
   async function signOut({ focusServer = false } = {}): Promise<void> {
     if (!(await options.maySignOut())) return;
     inside = false; // from now on, requests must not report an expired session
-    const session = sessions.get(SESSION_PARTITION);
+    const cookieStore = cookieStores.get(SESSION_PARTITION);
     // The time limit is short, since nothing changes for the user until the server answers.
-    await session
+    await cookieStore
       .fetch(serverOrigin() + LOGOUT_PATH, { redirect: 'manual', signal: AbortSignal.timeout(3000) })
       .catch(e => console.warn('[signout] server logout failed', e));
-    await session.clear().catch(e => console.warn('[signout] the cleared cookie store could not be saved', e));
+    await cookieStore.clear().catch(e => console.warn('[signout] the cleared cookie store could not be saved', e));
     options.stopTracking();
     await owner.forgetAll();
     auth.cancel();
@@ -155,7 +155,7 @@ export function createSessionController(options: {
   /** Deletes the cookies and the v4 connection, which belong to the previous server and user. */
   async function leaveServer(origin: string): Promise<boolean> {
     if (origin === serverOrigin()) return false;
-    await sessions.get(SESSION_PARTITION).clear();
+    await cookieStores.get(SESSION_PARTITION).clear();
     await data.signOutLive();
     return true;
   }

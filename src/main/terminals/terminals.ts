@@ -66,7 +66,7 @@ export interface TerminalsOptions extends StartOptions {
 export type Terminals = ReturnType<typeof createTerminals>;
 
 export function createTerminals({ push, hintLaunch, startOf, ...startOptions }: TerminalsOptions) {
-  const sessions = new Map<number, TerminalRecord>();
+  const terminals = new Map<number, TerminalRecord>();
   /** Terminals that are being killed but may still be running. */
   const ending = new Set<Promise<void>>();
   let nextId = 1;
@@ -90,14 +90,14 @@ export function createTerminals({ push, hintLaunch, startOf, ...startOptions }: 
     const output = createOutputFlow({ send: data => push('term:data', { id, data }), source: pty });
     const [program, bridgeId] = [programName(start.file), start.env[TERMINAL_VARIABLE]];
     const record = { pty, output, name, kind, program, bridgeId, lastOutput: '', waitsForUser: false };
-    sessions.set(id, record);
+    terminals.set(id, record);
     pty.onData(text => {
-      if (!sessions.has(id)) return; // the terminal was killed, so nobody reads its output
+      if (!terminals.has(id)) return; // the terminal was killed, so nobody reads its output
       output.add(text);
       noteStatus(record, text);
     });
     pty.onExit(exitCode => {
-      if (sessions.delete(id)) output.flush();
+      if (terminals.delete(id)) output.flush();
       // If all terminals were killed, their page is ending too. If it got this message, it would close its panes for good.
       if (asked === generation) void push('term:exit', { id, exitCode });
     });
@@ -107,9 +107,9 @@ export function createTerminals({ push, hintLaunch, startOf, ...startOptions }: 
   }
 
   function killTerminal(id: number): void {
-    const record = sessions.get(id);
+    const record = terminals.get(id);
     if (!record) return;
-    sessions.delete(id);
+    terminals.delete(id);
     const killed = record.pty.kill().finally(() => ending.delete(killed));
     ending.add(killed);
   }
@@ -118,28 +118,28 @@ export function createTerminals({ push, hintLaunch, startOf, ...startOptions }: 
     createTerminal,
     killTerminal,
     writeTerminal: (id: number, data: unknown, binary = false): void =>
-      sessions.get(id)?.pty.write(binary ? Buffer.from(String(data), 'latin1') : String(data)),
-    acknowledgeOutput: (id: number, chars: unknown): void => sessions.get(id)?.output.acknowledge(Number(chars) || 0),
+      terminals.get(id)?.pty.write(binary ? Buffer.from(String(data), 'latin1') : String(data)),
+    acknowledgeOutput: (id: number, chars: unknown): void => terminals.get(id)?.output.acknowledge(Number(chars) || 0),
 
     resizeTerminal(id: number, cols: unknown, rows: unknown): void {
       const size = sizeOf(cols, rows);
-      sessions.get(id)?.pty.resize(size.cols, size.rows);
+      terminals.get(id)?.pty.resize(size.cols, size.rows);
     },
 
     /** All terminals count as closed at once. Resolves when the processes of all killed terminals have ended. */
     killAllTerminals: async (): Promise<void> => {
       generation++;
-      for (const id of [...sessions.keys()]) killTerminal(id);
+      for (const id of [...terminals.keys()]) killTerminal(id);
       await Promise.all(ending);
     },
 
-    isTerminalOpen: (bridgeId: string): boolean => [...sessions.values()].some(terminal => terminal.bridgeId === bridgeId),
+    isTerminalOpen: (bridgeId: string): boolean => [...terminals.values()].some(terminal => terminal.bridgeId === bridgeId),
 
     waitsForUser: (pid: number): boolean =>
-      [...sessions.values()].some(({ pty, waitsForUser }) => waitsForUser && pty.pid === pid),
+      [...terminals.values()].some(({ pty, waitsForUser }) => waitsForUser && pty.pid === pid),
 
     busyTerminals: async (): Promise<TerminalSummary[]> => {
-      const all = [...sessions];
+      const all = [...terminals];
       const busy = await Promise.all(all.map(([, record]) => isBusy(record)));
       return all.filter((_, i) => busy[i]).map(([id, { name }]) => ({ id, name }));
     },

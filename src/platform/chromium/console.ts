@@ -1,7 +1,7 @@
 // A page's console as lines of text, close to what the developer tools show.
 import type { Protocol } from 'devtools-protocol';
 import type { ConsoleEntry } from '../platform.js';
-import type { Session } from './pipe.js';
+import type { PageConnection } from './pipe.js';
 
 type Value = Protocol.Runtime.RemoteObject;
 
@@ -33,7 +33,7 @@ function consoleText([first, ...rest]: Value[]): string {
   return [head, ...rest.map(textOfValue)].join(' ');
 }
 
-export function watchConsole(page: Session, onEntry: (entry: ConsoleEntry) => void): void {
+export function watchConsole(page: PageConnection, onEntry: (entry: ConsoleEntry) => void): void {
   page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
     const at = stackTrace?.callFrames[0];
     onEntry({ level: LEVELS[type] ?? 'info', text: consoleText(args), source: at?.url ?? '', line: (at?.lineNumber ?? -1) + 1 });

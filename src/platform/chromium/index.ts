@@ -95,7 +95,7 @@ export function createApp({ name, ui, launcher, headless = false, dataDir: chose
       await Promise.all([removeSignedOutStores(), removeHalfWritten(dataDir)]);
       const themeFile = join(dataDir, 'theme.json');
       const lastTheme = readLastTheme(themeFile);
-      const loadCookieStores = () => import('./sessions.js');
+      const loadCookieStores = () => import('./cookie-stores.js');
       let buttons: ReturnType<typeof desktop.windowButtons>;
       let firstPage: Promise<string> | undefined;
       function onLaunched(): void {
@@ -113,10 +113,10 @@ export function createApp({ name, ui, launcher, headless = false, dataDir: chose
       const dialogs = createDialogs(new DialogWindows(channels, options => windows!.open(options)));
       const activeWindow = () => windows!.all().find(window => window.focused);
       const downloads = new Downloads(pipe, join(browser.profile, 'downloads'), dialogs, activeWindow, ending.hasBegun);
-      const { ChromiumSessions } = await loadCookieStores();
-      const sessions = new ChromiumSessions(join(dataDir, 'cookies'), downloads, browser.userAgent);
-      ending.saveFirst(() => sessions.flush());
-      const views = new ChromiumViews(browser, sessions, dialogs);
+      const { ChromiumCookieStores } = await loadCookieStores();
+      const cookieStores = new ChromiumCookieStores(join(dataDir, 'cookies'), downloads, browser.userAgent);
+      ending.saveFirst(() => cookieStores.flush());
+      const views = new ChromiumViews(browser, cookieStores, dialogs);
       windows = views.windows = new ChromiumWindows(browser, channels, async (from, channel, args) => {
         if (channel === 'dark') system.noteDark(args[0] === true);
         else if (channel === 'cannotEmbed') {
@@ -148,10 +148,10 @@ export function createApp({ name, ui, launcher, headless = false, dataDir: chose
         if (page)
           pageGone.emit({ window, url: page.url, reason: status === 'normal' ? 'clean-exit' : status, exitCode: errorCode });
       });
-      const [page] = await Promise.all([firstPage, downloads.start(), sessions.start()]);
+      const [page] = await Promise.all([firstPage, downloads.start(), cookieStores.start()]);
       if (page) windows.openAhead(page, () => void ending.end(0));
       if (launcher) desktop.nameWindows(browser.appId, launcher).catch(() => {}); // the windows would only lack their icon
-      return { app, channels, windows, views, sessions, dialogs, system, secrets: createSecrets(name) };
+      return { app, channels, windows, views, cookieStores, dialogs, system, secrets: createSecrets(name) };
     },
     async sayWhyNotStarted(message) {
       if (ending.hasBegun()) return; // the app is ending on purpose

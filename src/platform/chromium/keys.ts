@@ -1,6 +1,6 @@
 // Keeps the browser from using its own keyboard shortcuts in a page: Ctrl+W would close the app's window, and Ctrl+T open a
 // browser. A shortcut that neither the page nor an editor uses goes to the window's menu.
-import type { Session } from './pipe.js';
+import type { PageConnection } from './pipe.js';
 
 /** These keys stay with the browser, since only it can zoom. "+" is the key beside Backspace. */
 const BROWSER_KEYS = ['Ctrl+0', 'Ctrl++', 'Ctrl+Shift++', 'Ctrl+-'];
@@ -72,7 +72,7 @@ function keysScript(browser: readonly string[], mac: boolean): void {
   });
 }
 
-export function cancelBrowserKeys(page: Session, press: (key: string) => void): void {
+export function cancelBrowserKeys(page: PageConnection, press: (key: string) => void): void {
   page.on('Runtime.bindingCalled', call => {
     if (call.name === 'qvKey') press(call.payload);
   });

@@ -1,7 +1,7 @@
 // Reports events from inside pages to the main process, from our own pages and embedded ones.
 import type { MenuContext } from '../platform.js';
 import { cancelBrowserKeys } from './keys.js';
-import type { Session } from './pipe.js';
+import type { PageConnection } from './pipe.js';
 
 interface Point {
   x: number;
@@ -22,7 +22,7 @@ type Heard =
   | { click: true };
 
 /** How many pixels of the screen one pixel of the page takes up. The screen's density makes no difference. */
-export async function zoomOf(page: Session): Promise<number> {
+export async function zoomOf(page: PageConnection): Promise<number> {
   const metrics = await page.send('Page.getLayoutMetrics').catch(() => null); // the page has gone
   return metrics?.cssVisualViewport.zoom ?? 1;
 }
@@ -137,7 +137,7 @@ export interface PageListener {
  * `page` may also be a frame that the browser keeps in a process of its own. `corner` is the position of the outermost page on
  * the screen. All its frames share this object, since only the outermost page can fill it in.
  */
-export async function listenToPage(page: Session, corner: Point, on: PageListener): Promise<void> {
+export async function listenToPage(page: PageConnection, corner: Point, on: PageListener): Promise<void> {
   /** Converts a distance in the page to pixels of the screen. */
   const onScreen = async ({ x, y }: Point): Promise<Point> => {
     const zoom = await zoomOf(page);

@@ -2,7 +2,7 @@
 import type { AppWindow, BridgeMember, BridgeMembers, Channels, Off, PageBridge } from '../platform.js';
 import type { ToNode, ToPage } from './page-messages.js';
 import { pageScriptText } from './page-script.js';
-import type { Session } from './pipe.js';
+import type { PageConnection } from './pipe.js';
 import { Signal, next } from '../../system/signal.js';
 
 type Handler = (from: AppWindow, ...args: unknown[]) => unknown;
@@ -45,7 +45,7 @@ export class PageChannels {
   readonly reached = next(this.#reached);
 
   constructor(
-    private readonly page: Session,
+    private readonly page: PageConnection,
     private readonly mainFrame: string,
     private readonly origin: string,
     private readonly bridge: PageBridge | null,

@@ -1,6 +1,6 @@
 // Watches the loads of a window's page, which keeps one address for as long as the window is open.
 import type { LoadError } from '../platform.js';
-import type { Session } from './pipe.js';
+import type { PageConnection } from './pipe.js';
 import { Signal, next, within } from '../../system/signal.js';
 
 /** If a load was given up for a newer one, that one begins within this time. */
@@ -20,7 +20,7 @@ export class PageLoads {
   readonly failed = new Signal<[LoadError]>();
 
   constructor(
-    private readonly page: Session,
+    private readonly page: PageConnection,
     frameId: string,
     private readonly url: string,
   ) {

@@ -22,7 +22,7 @@ interface Message {
 }
 
 /** One attached target (a page, an embedded view), or the browser itself. */
-export class Session {
+export class PageConnection {
   #events = new Map<string, Signal<[unknown]>>();
 
   constructor(private readonly ask: (method: string, params: unknown) => Promise<unknown>) {}
@@ -56,10 +56,10 @@ export class Session {
   }
 }
 
-export class Pipe extends Session {
+export class Pipe extends PageConnection {
   #lastId = 0;
   #waiting = new Map<number, Waiting>();
-  #sessions = new Map<string, Session>();
+  #connections = new Map<string, PageConnection>();
   #rest: Buffer[] = [];
 
   constructor(
@@ -75,11 +75,11 @@ export class Pipe extends Session {
     });
   }
 
-  async attach(targetId: string): Promise<Session> {
+  async attach(targetId: string): Promise<PageConnection> {
     const { sessionId } = await this.send('Target.attachToTarget', { targetId, flatten: true });
-    const session = new Session((method, params) => this.#request(method, params, sessionId));
-    this.#sessions.set(sessionId, session);
-    return session;
+    const connection = new PageConnection((method, params) => this.#request(method, params, sessionId));
+    this.#connections.set(sessionId, connection);
+    return connection;
   }
 
   /** Without a session id, the command goes to the browser itself. */
@@ -119,11 +119,11 @@ export class Pipe extends Session {
 
   #handleBrowserMessage(message: Message): void {
     if (message.id === undefined) {
-      const target = message.sessionId ? this.#sessions.get(message.sessionId) : this;
+      const target = message.sessionId ? this.#connections.get(message.sessionId) : this;
       target?.deliver(message.method!, message.params);
       if (message.method === 'Target.detachedFromTarget') {
         const gone = (message.params as { sessionId: string }).sessionId;
-        this.#sessions.delete(gone);
+        this.#connections.delete(gone);
         this.#giveUp(call => call.sessionId === gone);
       }
       return;

@@ -3,7 +3,7 @@ import type { Notice } from './desktop.js';
 import { needsDarkToolkit, writeLastTheme, type LastTheme, type Theme } from './last-theme.js';
 import { desktop } from './this-desktop.js';
 import { Signal } from '../../system/signal.js';
-import type { Session } from './pipe.js';
+import type { PageConnection } from './pipe.js';
 import type { ChromiumWindow } from './window.js';
 import type { ChromiumWindows } from './windows.js';
 
@@ -36,7 +36,7 @@ export class ChromiumSystem implements System {
   /** `pages` returns the pages of all windows and those embedded in them. */
   constructor(
     private readonly windows: ChromiumWindows,
-    private readonly pages: () => Session[],
+    private readonly pages: () => PageConnection[],
     private readonly themeFile: string,
     last: LastTheme,
   ) {
@@ -66,7 +66,7 @@ export class ChromiumSystem implements System {
     if (isNew) writeLastTheme(this.themeFile, { theme: this.#theme, desktop: this.#desktop });
   }
 
-  paint = async (page: Session): Promise<void> => {
+  paint = async (page: PageConnection): Promise<void> => {
     const value = this.#theme === 'system' && this.#startedDark ? this.#desktop : this.#theme;
     const features = value === 'system' ? [] : [{ name: 'prefers-color-scheme', value }];
     await page.send('Emulation.setEmulatedMedia', { features }).catch(() => {}); // the page has gone

@@ -6,8 +6,8 @@ import { watchConsole } from './console.js';
 import { ASK_TO_PRINT, HEAR_CLOSE, MAY_PRINT, listenToPage } from './listen.js';
 import { PageExit } from './page-exit.js';
 import { PageTurns } from './page-turns.js';
-import type { Session } from './pipe.js';
-import type { ChromiumSession } from './sessions.js';
+import type { PageConnection } from './pipe.js';
+import type { ChromiumCookieStore } from './cookie-stores.js';
 import { Signal, next, within } from '../../system/signal.js';
 import { edit, type ChromiumWindow } from './window.js';
 
@@ -78,9 +78,9 @@ export class ChromiumView implements View {
 
   constructor(
     readonly window: ChromiumWindow,
-    readonly cookieStore: ChromiumSession,
+    readonly cookieStore: ChromiumCookieStore,
     readonly setup: ViewSetup,
-    readonly page: Session,
+    readonly page: PageConnection,
     /** The debugging target's id, which is also that of the page's top frame. */
     readonly targetId: string,
     readonly key: string,
@@ -192,7 +192,7 @@ export class ChromiumView implements View {
   }
 
   /** Listens to the page, or to a frame of another site, which has a process of its own in the browser. */
-  async #listen(frame: Session): Promise<void> {
+  async #listen(frame: PageConnection): Promise<void> {
     await Promise.all([
       frame.send('Network.setUserAgentOverride', { userAgent: this.cookieStore.userAgent }),
       listenToPage(frame, this.#corner, {
@@ -218,7 +218,7 @@ export class ChromiumView implements View {
     ]);
   }
 
-  adoptFrame(frame: Session): void {
+  adoptFrame(frame: PageConnection): void {
     frame.sendAndForget('Page.enable');
     this.#listen(frame).catch(() => {}); // the target has gone again
   }

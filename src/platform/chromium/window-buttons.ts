@@ -1,5 +1,5 @@
 // Keeps room for the window's buttons. They lie over the page, and the browser does not tell the page where.
-import type { Session } from './pipe.js';
+import type { PageConnection } from './pipe.js';
 
 /** The width that the buttons take up at each end of the title bar, in pixels that no zoom changes. */
 export interface ButtonRoom {
@@ -32,7 +32,7 @@ function roomScript({ left, right }: ButtonRoom): void {
   addEventListener('resize', place); // also when the page is zoomed
 }
 
-export function leaveRoomForButtons(page: Session, room: ButtonRoom): void {
+export function leaveRoomForButtons(page: PageConnection, room: ButtonRoom): void {
   const source = `if (window === top) (${roomScript.toString()})(${JSON.stringify(room)})`;
   page.sendAndForget('Page.addScriptToEvaluateOnNewDocument', { source });
 }

@@ -7,7 +7,7 @@ import { desktop } from './this-desktop.js';
 import { listenToPage, zoomOf } from './listen.js';
 import { menuScript } from './menu.js';
 import { PageLoads } from './page-loads.js';
-import type { Session } from './pipe.js';
+import type { PageConnection } from './pipe.js';
 import { Signal, allAgree, next, sleep, within } from '../../system/signal.js';
 
 /** The browser's own menu and shortcut for a reload have to do what the app's shortcut does. */
@@ -37,7 +37,7 @@ const FOCUS_MS = 500;
 export type ScriptCall = (from: ChromiumWindow, channel: string, args: unknown[]) => Promise<unknown>;
 
 /** Sends a key press that means only this command, to the frame that has the focus. In this way even pasting works. */
-export async function edit(page: Session, command: EditCommand): Promise<void> {
+export async function edit(page: PageConnection, command: EditCommand): Promise<void> {
   await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
 }
 
@@ -51,9 +51,9 @@ export class ChromiumWindow implements AppWindow {
   /** Once this resolves, the browser has received everything that the constructor has sent. */
   readonly windowId: Promise<number>;
   /** The frames that have the focus, in this page or an embedded one, each with the page that it belongs to. */
-  readonly #focused = new Map<Session, Session>();
+  readonly #focused = new Map<PageConnection, PageConnection>();
   /** The page that had the focus before the menu opened. */
-  #edited: Session;
+  #edited: PageConnection;
   #gotFocus = new Signal();
   #normal: Rect = { x: 0, y: 0, width: 0, height: 0 };
   #openedMaximized = false;
@@ -87,7 +87,7 @@ export class ChromiumWindow implements AppWindow {
   constructor(
     readonly browser: Browser,
     readonly targetId: string,
-    readonly page: Session,
+    readonly page: PageConnection,
     readonly options: WindowOptions,
     channels: ChannelTable,
     scriptCall: ScriptCall,
@@ -169,7 +169,7 @@ export class ChromiumWindow implements AppWindow {
     return this.#focused.size > 0;
   }
 
-  noteFocus(frame: Session, has: boolean, page = frame): void {
+  noteFocus(frame: PageConnection, has: boolean, page = frame): void {
     if (!has) return void this.#focused.delete(frame);
     this.#focused.set(frame, page);
     this.#gotFocus.emit();

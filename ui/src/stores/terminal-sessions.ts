@@ -40,41 +40,41 @@ interface Listener {
 }
 
 /** By a tab's id, or "<tab id>::<pane>" for further panes. */
-const sessions = new Map<string, TerminalSession>();
+const terminals = new Map<string, TerminalSession>();
 const listeners = new Map<string, Listener>();
 let subscribed = false;
 
-function acknowledge(session: TerminalSession | undefined, chars: number): void {
-  if (!session || session.ptyId === null) return;
-  session.unacknowledged += chars;
-  if (session.unacknowledged < ACKNOWLEDGE_CHARS) return;
-  window.qv.terminal.parsed(session.ptyId, session.unacknowledged);
-  session.unacknowledged = 0;
+function acknowledge(terminal: TerminalSession | undefined, chars: number): void {
+  if (!terminal || terminal.ptyId === null) return;
+  terminal.unacknowledged += chars;
+  if (terminal.unacknowledged < ACKNOWLEDGE_CHARS) return;
+  window.qv.terminal.parsed(terminal.ptyId, terminal.unacknowledged);
+  terminal.unacknowledged = 0;
 }
 
 /** Some agents make their window's title blink while they wait for the user. */
 // oxlint-disable-next-line no-control-regex
 const ONLY_TITLES = /^(\x1b\][^\x07\x1b]*(\x07|\x1b\\))*$/;
 
-function takeOutput(key: string, session: TerminalSession, data: string): void {
-  if (!ONLY_TITLES.test(data)) session.drewAt = performance.now();
-  session.buffer.add(data);
+function takeOutput(key: string, terminal: TerminalSession, data: string): void {
+  if (!ONLY_TITLES.test(data)) terminal.drewAt = performance.now();
+  terminal.buffer.add(data);
   const listener = listeners.get(key);
-  if (!listener) return acknowledge(session, data.length);
+  if (!listener) return acknowledge(terminal, data.length);
   listener.behind += data.length;
   listener.handleEvent({
     data,
     parsed() {
       if (listeners.get(key) !== listener) return;
       listener.behind -= data.length;
-      acknowledge(session, data.length);
+      acknowledge(terminal, data.length);
     },
   });
 }
 
 /** Counts the unparsed output of a removed listener as parsed. Otherwise the program would wait for ever. */
 function removeListener(key: string): void {
-  acknowledge(sessions.get(key), listeners.get(key)?.behind ?? 0);
+  acknowledge(terminals.get(key), listeners.get(key)?.behind ?? 0);
   listeners.delete(key);
 }
 
@@ -82,39 +82,39 @@ function subscribe(): void {
   if (subscribed) return;
   subscribed = true;
   window.qv.terminal.onData(({ id, data }) => {
-    for (const [key, session] of sessions) if (session.ptyId === id) takeOutput(key, session, data);
+    for (const [key, terminal] of terminals) if (terminal.ptyId === id) takeOutput(key, terminal, data);
   });
   window.qv.terminal.onExit(({ id, exitCode }) => {
-    for (const [key, session] of sessions) {
-      if (session.ptyId !== id) continue;
-      session.exitCode = exitCode;
+    for (const [key, terminal] of terminals) {
+      if (terminal.ptyId !== id) continue;
+      terminal.exitCode = exitCode;
       listeners.get(key)?.handleEvent({ exitCode });
     }
   });
 }
 
-async function start(key: string, session: TerminalSession, request: TerminalRequest): Promise<TerminalSession> {
+async function start(key: string, terminal: TerminalSession, request: TerminalRequest): Promise<TerminalSession> {
   try {
     const { id, pid, name, cwd, notice } = await window.qv.terminal.create(request);
     if (notice) toast.warning(notice);
-    Object.assign(session, { ptyId: id, pid, name, cwd });
+    Object.assign(terminal, { ptyId: id, pid, name, cwd });
     // The terminal was closed while it was starting, so nobody could see or end this process.
-    if (sessions.get(key) !== session) window.qv.terminal.kill(id);
-    else if (session.typed) window.qv.terminal.write(id, session.typed);
+    if (terminals.get(key) !== terminal) window.qv.terminal.kill(id);
+    else if (terminal.typed) window.qv.terminal.write(id, terminal.typed);
   } catch (e) {
-    session.error = sentenceOf(e);
+    terminal.error = sentenceOf(e);
   }
-  return session;
+  return terminal;
 }
 
 /** False if `ensureTerminalSession` would start a process. */
-export const hasTerminalSession = (key: string): boolean => sessions.get(key)?.error === null;
+export const hasTerminalSession = (key: string): boolean => terminals.get(key)?.error === null;
 
-/** Returns the session for a key. It is started once, and again only after a failed start. Never rejects: check its `error`. */
+/** Returns the terminal for a key. It is started once, and again only after a failed start. Never rejects: check its `error`. */
 export function ensureTerminalSession(key: string, request: TerminalRequest): Promise<TerminalSession> {
   subscribe();
-  if (hasTerminalSession(key)) return sessions.get(key)!.ready;
-  const session = {
+  if (hasTerminalSession(key)) return terminals.get(key)!.ready;
+  const terminal = {
     ptyId: null,
     pid: null,
     typed: '',
@@ -127,9 +127,9 @@ export function ensureTerminalSession(key: string, request: TerminalRequest): Pr
     name: null,
     cwd: null,
   } as TerminalSession;
-  sessions.set(key, session);
-  session.ready = start(key, session, request);
-  return session.ready;
+  terminals.set(key, terminal);
+  terminal.ready = start(key, terminal, request);
+  return terminal.ready;
 }
 
 /** There is one listener per key. The returned function removes only this one, not that of a newer view. */
@@ -142,13 +142,13 @@ export function onTerminalOutput(key: string, handleEvent: Listener['handleEvent
   };
 }
 
-const ptyOf = (key: string) => sessions.get(key)?.ptyId ?? null;
+const ptyOf = (key: string) => terminals.get(key)?.ptyId ?? null;
 
 export function writeTerminalSession(key: string, data: string): void {
-  const session = sessions.get(key);
-  if (!session) return;
-  if (session.ptyId === null) session.typed += data;
-  else window.qv.terminal.write(session.ptyId, data);
+  const terminal = terminals.get(key);
+  if (!terminal) return;
+  if (terminal.ptyId === null) terminal.typed += data;
+  else window.qv.terminal.write(terminal.ptyId, data);
 }
 
 /** Sends bytes to the program, with one character for each byte. */
@@ -158,10 +158,10 @@ export function writeTerminalBytes(key: string, bytes: string): void {
 }
 
 export function resizeTerminalSession(key: string, cols: number, rows: number): void {
-  const session = sessions.get(key);
-  if (!session || session.ptyId === null) return;
-  session.size = { cols, rows };
-  window.qv.terminal.resize(session.ptyId, cols, rows);
+  const terminal = terminals.get(key);
+  if (!terminal || terminal.ptyId === null) return;
+  terminal.size = { cols, rows };
+  window.qv.terminal.resize(terminal.ptyId, cols, rows);
 }
 
 /** Ends the program, but keeps its output. */
@@ -172,23 +172,23 @@ export function endTerminalProgram(key: string): void {
 
 export function killTerminalSession(key: string): void {
   endTerminalProgram(key);
-  sessions.delete(key);
+  terminals.delete(key);
   listeners.delete(key);
 }
 
-/** The id of the tab that has the session in one of its panes. */
-export const tabOfSession = (key: string): string => key.split('::', 1)[0]!;
+/** The id of the tab that has the terminal in one of its panes. */
+export const tabOfTerminal = (key: string): string => key.split('::', 1)[0]!;
 
 /** Ends the programs in all panes of a tab. */
 export function killTabTerminalSessions(tabId: string): void {
-  for (const key of [...sessions.keys()]) if (tabOfSession(key) === tabId) killTerminalSession(key);
+  for (const key of [...terminals.keys()]) if (tabOfTerminal(key) === tabId) killTerminalSession(key);
 }
 
 export type TerminalEnd = { error: string } | { exitCode: number };
 
 /** How the terminal's program has ended, or why it did not start. Null before that, even if it was never started. */
 export function terminalEnd(key: string): TerminalEnd | null {
-  const { error = null, exitCode = null } = sessions.get(key) ?? {};
+  const { error = null, exitCode = null } = terminals.get(key) ?? {};
   if (error !== null) return { error };
   return exitCode === null ? null : { exitCode };
 }
@@ -199,8 +199,8 @@ export const isTerminalRunning = (key: string): boolean => hasTerminalSession(ke
 /** A working agent draws every second. One that waits for the user, or for a test in the background, draws nothing. */
 const SILENT_AFTER_MS = 300_000;
 export const isTerminalSilent = (key: string, after = SILENT_AFTER_MS): boolean =>
-  isTerminalRunning(key) && performance.now() - sessions.get(key)!.drewAt >= after;
+  isTerminalRunning(key) && performance.now() - terminals.get(key)!.drewAt >= after;
 
 /** The key of the terminal in which this process is running. */
 export const terminalOfProcess = (pid: number): string | undefined =>
-  [...sessions.keys()].find(key => sessions.get(key)!.pid === pid && isTerminalRunning(key));
+  [...terminals.keys()].find(key => terminals.get(key)!.pid === pid && isTerminalRunning(key));

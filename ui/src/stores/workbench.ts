@@ -9,7 +9,7 @@ import { isV4, sourceOf, type Source } from '../api/source.js';
 import type { TaskDetail } from '../api/task-detail.js';
 import { persistedIn } from './stored-values.js';
 import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabKind, type TabParams } from './tabs.js';
-import { isTerminalRunning, killTabTerminalSessions, tabOfSession, terminalOfProcess } from './terminal-sessions.js';
+import { isTerminalRunning, killTabTerminalSessions, tabOfTerminal, terminalOfProcess } from './terminal-sessions.js';
 
 /** An agent's session that the details pane continues in a terminal. */
 export interface ResumeTarget {
@@ -262,7 +262,7 @@ export function showAgent(tabId: string): void {
 /** The terminal tab in which an agent's process runs. */
 export function tabOfProcess(pid: unknown): Tab | undefined {
   const terminal = typeof pid === 'number' && terminalOfProcess(pid);
-  return terminal ? useWorkbench.getState().tabs.find(({ id }) => id === tabOfSession(terminal)) : undefined;
+  return terminal ? useWorkbench.getState().tabs.find(({ id }) => id === tabOfTerminal(terminal)) : undefined;
 }
 
 /** Brings this tab to the front. False if there is none. */

@@ -1,4 +1,4 @@
-// One terminal widget on one session. Closing the pane does not end the process: the next pane with the same key attaches to it.
+// One terminal widget on one program. Closing the pane does not end the process: the next pane with the same key attaches to it.
 import { useEffect, useEffectEvent, useRef, useState, type Ref } from 'react';
 import { flushSync } from 'react-dom';
 import type { Terminal } from '@xterm/xterm';
@@ -8,7 +8,7 @@ import { ContextMenu } from '../../kit/context-menu.js';
 import { hasFocusMovedOn, isLayerFocused, isTextField } from '../../kit/focus-return.js';
 import { hasTerminalSession, type TerminalSession } from '../../stores/terminal-sessions.js';
 import { hasOpenQuestion, pasteText } from './agent-screen.js';
-import { attachSession } from './attach-session.js';
+import { attachWidget } from './attach-widget.js';
 import { copySelection } from './clipboard.js';
 import { FindBar } from './FindBar.js';
 import { filterKey, type PaneCommand } from './key-filter.js';
@@ -32,7 +32,7 @@ export interface TerminalPaneProps {
   /** The pane's tab is in sight, and this is the pane in it that gets the focus. */
   active: boolean;
   menu: PaneMenu;
-  onStarted: (session: Pick<TerminalSession, 'name' | 'cwd'>) => void;
+  onStarted: (program: Pick<TerminalSession, 'name' | 'cwd'>) => void;
   /** Called when the program ends while the pane is attached to it. */
   onExit: (exitCode: number) => void;
   onCommand: (command: PaneCommand) => void;
@@ -107,10 +107,10 @@ function AttachedPane(props: AttachedPaneProps) {
       onLeave: backwards => (backwards ? holderBefore : holderAfter).current?.focus(),
     }),
   );
-  const attached = useEffectEvent((session: TerminalSession) => {
-    if (session.error !== null) return setStatus(COULD_NOT_START);
-    setStatus(session.exitCode === null ? '' : exited(session.exitCode));
-    onStarted(session);
+  const attached = useEffectEvent((program: TerminalSession) => {
+    if (program.error !== null) return setStatus(COULD_NOT_START);
+    setStatus(program.exitCode === null ? '' : exited(program.exitCode));
+    onStarted(program);
   });
   const ended = useEffectEvent((exitCode: number) => {
     setStatus(exited(exitCode));
@@ -123,10 +123,10 @@ function AttachedPane(props: AttachedPaneProps) {
     const opened = openWidget(box.current!, frame.current!);
     const { terminal } = opened;
     terminal.attachCustomKeyEventHandler(event => takeKey(event, terminal));
-    const detach = attachSession(opened, {
+    const detach = attachWidget(opened, {
       sessionKey,
       request: currentRequest(),
-      onAttached: session => attached(session),
+      onAttached: program => attached(program),
       onExit: exitCode => ended(exitCode),
     });
     register({

@@ -43,7 +43,7 @@ const { closeTab, updateTabParams } = useWorkbench.getState();
 
 /** The fields of the request are those of the main pane. */
 export interface TerminalViewProps extends Omit<TerminalRequest, 'cols' | 'rows'> {
-  /** In the details pane, the key of its session. */
+  /** In the details pane, the key of its terminal. */
   tabId: string;
   projectKey?: string | undefined;
   /** The server of the task. */
@@ -174,7 +174,7 @@ export function TerminalView(props: TerminalViewProps) {
             }
             active={active && id === focusedPane}
             menu={{ splittable: !hideFolderBar, canClose: !main, canSplit: canSplitPanes(tree), hasTask: task !== undefined }}
-            onStarted={session => noteStart(id, session.name, session.cwd)}
+            onStarted={program => noteStart(id, program.name, program.cwd)}
             onExit={() => closePane(id, handles.get(id)?.element.contains(document.activeElement))}
             onCommand={command => runCommand(id, command)}
             onShare={target => share(id, target)}

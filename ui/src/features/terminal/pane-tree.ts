@@ -19,7 +19,7 @@ export const paneLeaves = (node: PaneNode): PaneLeaf[] =>
 
 export const canSplitPanes = (tree: PaneNode): boolean => paneLeaves(tree).length < MAX_PANES;
 
-/** Closing a tab ends the sessions of these keys. */
+/** Closing a tab ends the terminals of these keys. */
 export const paneSessionKey = (tabId: string, paneId: string): string => (paneId === MAIN_PANE ? tabId : `${tabId}::${paneId}`);
 
 function readNode(stored: unknown): PaneNode | undefined {

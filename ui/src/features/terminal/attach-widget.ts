@@ -1,4 +1,4 @@
-// Connects a widget to a terminal session: it shows the session's output, and sends it keys and its size.
+// Connects a widget to a terminal's program: it shows the program's output, and sends it keys and its size.
 import type { TerminalRequest } from '#contract/terminal.js';
 import {
   ensureTerminalSession,
@@ -16,15 +16,15 @@ const failureLines = (message: string) => `\r\n\r\n\x1b[31m${message}\x1b[0m\r\n
 
 export interface Attachment {
   sessionKey: string;
-  /** Used when the session has to be started. */
+  /** Used when the program has to be started. */
   request: TerminalRequest;
-  /** The session is known. It may have failed to start, or have ended already. */
-  onAttached: (session: TerminalSession) => void;
+  /** The program is known. It may have failed to start, or have ended already. */
+  onAttached: (program: TerminalSession) => void;
   onExit: (exitCode: number) => void;
 }
 
-/** Returns a function that detaches the widget. The session and its process stay. */
-export function attachSession({ terminal, fit }: Widget, { sessionKey, request, onAttached, onExit }: Attachment): () => void {
+/** Returns a function that detaches the widget. The program goes on. */
+export function attachWidget({ terminal, fit }: Widget, { sessionKey, request, onAttached, onExit }: Attachment): () => void {
   let detached = false;
   /** During a replay the widget answers old queries again, and the program would take those answers for typing. */
   let replaying = false;
@@ -56,9 +56,9 @@ export function attachSession({ terminal, fit }: Widget, { sessionKey, request, 
     });
   }
 
-  function follow(session: TerminalSession): void {
-    replay(session);
-    if (session.exitCode !== null) terminal.write(exitLine(session.exitCode));
+  function follow(program: TerminalSession): void {
+    replay(program);
+    if (program.exitCode !== null) terminal.write(exitLine(program.exitCode));
     stopOutput = onTerminalOutput(sessionKey, event => {
       if ('data' in event) return terminal.write(event.data, event.parsed);
       terminal.write(exitLine(event.exitCode));
@@ -66,11 +66,11 @@ export function attachSession({ terminal, fit }: Widget, { sessionKey, request, 
     });
   }
 
-  void ensureTerminalSession(sessionKey, { ...request, cols: terminal.cols, rows: terminal.rows }).then(session => {
+  void ensureTerminalSession(sessionKey, { ...request, cols: terminal.cols, rows: terminal.rows }).then(program => {
     if (detached) return;
-    if (session.error === null) follow(session);
-    else terminal.write(failureLines(session.error));
-    onAttached(session);
+    if (program.error === null) follow(program);
+    else terminal.write(failureLines(program.error));
+    onAttached(program);
   });
 
   return () => {

@@ -3,10 +3,10 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Cookie as JarCookie, CookieJar } from 'tough-cookie';
-import type { Cookie, Download, Session, Sessions } from '../platform.js';
+import type { Cookie, CookieStore, CookieStores, Download } from '../platform.js';
 import { fromBrowser, fromJar, keyOf, same, toBrowser, toJar } from './cookies.js';
 import type { Downloads } from './downloads.js';
-import type { Session as Target } from './pipe.js';
+import type { PageConnection } from './pipe.js';
 import { retireStore } from './retired.js';
 import { Signal } from '../../system/signal.js';
 import { removeHalfWritten, writeWhole } from '../../system/write-file.js';
@@ -17,7 +17,7 @@ const SAVE_AFTER_MS = 100;
 const SAVE_AGAIN_MS = 5000;
 
 /** Changes a cookie in the browser. One that the browser does not accept is left out. */
-async function apply(view: Target, cookie: Cookie, gone: boolean): Promise<void> {
+async function apply(view: PageConnection, cookie: Cookie, gone: boolean): Promise<void> {
   // The browser stores a cookie for a whole domain with a leading dot, unless the domain is an IP address or "localhost".
   const remove = (domain: string) => view.send('Network.deleteCookies', { name: cookie.name, domain, path: cookie.path });
   await Promise.allSettled(
@@ -25,12 +25,12 @@ async function apply(view: Target, cookie: Cookie, gone: boolean): Promise<void>
   );
 }
 
-export class ChromiumSession implements Session {
+export class ChromiumCookieStore implements CookieStore {
   userAgentSuffix = '';
   /** The browser's name for the partition. It changes with each `clear`, so that pages start with nothing. */
   store: string;
   #jar = new CookieJar();
-  #views = new Set<Target>();
+  #views = new Set<PageConnection>();
   /** Whether the browser has received the jar's cookies in this run; and the changes that it has missed since, without a view. */
   #synced = false;
   #missed = new Map<string, { cookie: Cookie; gone: boolean }>();
@@ -70,7 +70,7 @@ export class ChromiumSession implements Session {
   }
 
   /** The view through which the browser's cookies are read and written. Any will do, as all of them share one store. */
-  get #lead(): Target | undefined {
+  get #lead(): PageConnection | undefined {
     return [...this.#views][0];
   }
 
@@ -120,7 +120,7 @@ export class ChromiumSession implements Session {
   };
 
   /** Call this before the view loads anything. The browser may still have cookies that the last page set as it closed. */
-  join = (view: Target): Promise<void> =>
+  join = (view: PageConnection): Promise<void> =>
     this.#inTurn(async () => {
       if (!this.#lead) {
         if (!this.#synced) await view.send('Network.clearBrowserCookies');
@@ -133,7 +133,7 @@ export class ChromiumSession implements Session {
       await this.#copyFromBrowser();
     });
 
-  leave(view: Target): void {
+  leave(view: PageConnection): void {
     this.#views.delete(view);
   }
 
@@ -249,8 +249,8 @@ export class ChromiumSession implements Session {
   };
 }
 
-export class ChromiumSessions implements Sessions {
-  #sessions = new Map<string, ChromiumSession>();
+export class ChromiumCookieStores implements CookieStores {
+  #stores = new Map<string, ChromiumCookieStore>();
   constructor(
     private readonly folder: string,
     private readonly downloads: Downloads,
@@ -262,16 +262,16 @@ export class ChromiumSessions implements Sessions {
     await removeHalfWritten(this.folder);
   }
 
-  get = (partition: string): ChromiumSession => {
-    let session = this.#sessions.get(partition);
+  get = (partition: string): ChromiumCookieStore => {
+    let store = this.#stores.get(partition);
     const file = partition.startsWith('persist:') ? join(this.folder, `${encodeURIComponent(partition.slice(8))}.json`) : null;
     const retire = (store: string) => file && retireStore(this.folder, store);
-    if (!session)
-      this.#sessions.set(partition, (session = new ChromiumSession(partition, file, this.downloads, this.browserAgent, retire)));
-    return session;
+    if (!store)
+      this.#stores.set(partition, (store = new ChromiumCookieStore(partition, file, this.downloads, this.browserAgent, retire)));
+    return store;
   };
 
   async flush(): Promise<void> {
-    await Promise.all([...this.#sessions.values()].map(session => session.flush()));
+    await Promise.all([...this.#stores.values()].map(store => store.flush()));
   }
 }
