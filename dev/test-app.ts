@@ -159,8 +159,8 @@ export class TestApp {
   /** Sends real key presses and mouse clicks, in xdotool's words, such as "key", "ctrl+w". Playwright's never reach the browser. */
   async xdotool(...args: (string | number)[]): Promise<string> {
     const done = await run('xdotool', args.map(String).map(withKeyNumber), { env: { DISPLAY: this.display?.name } });
-    if (!done.ok) throw new Error(done.err);
-    return done.out;
+    if (!done.ok) throw new Error(done.stderr);
+    return done.stdout;
   }
 
   /** Moves the real mouse to a point of the screen. A new view gets no clicks until it has been drawn, so this waits for that. */

@@ -18,7 +18,7 @@ test('a crashed workbench loads again', async () => {
 });
 
 test('the log names the crash of the graphics process, and that of the browser, which ends the app', async () => {
-  const findGpu = async () => parseInt((await run('pgrep', ['-f', `type=gpu-process.*${app.dataDir}/browser`])).out);
+  const findGpu = async () => parseInt((await run('pgrep', ['-f', `type=gpu-process.*${app.dataDir}/browser`])).stdout);
   process.kill(await until('the process for graphics', findGpu), 'SIGSEGV');
   await until('the first line', async () => (await log()).includes('[child-process-gone] GPU crashed exitCode='));
   const browser = (await readlink(join(app.dataDir, 'browser/SingletonLock'))).split('-').at(-1);

@@ -26,14 +26,14 @@ test("saves a picture of the workbench and ends, without reading the user's git 
   await writeFile(join(folder, '.gitconfig'), '[any git that reads this fails');
   const shot = join(folder, 'window.png');
   const dataDir = join(folder, 'data');
-  const { code, out, err } = await demo(['--shot', shot, `--user-data-dir=${dataDir}`]);
-  expect(out + err).toBe('');
+  const { code, stdout, stderr } = await demo(['--shot', shot, `--user-data-dir=${dataDir}`]);
+  expect(stdout + stderr).toBe('');
   expect(code).toBe(0);
   const png = await readFile(shot);
   expect(png.readUInt32BE(16)).toBeGreaterThan(1300); // the window without its borders
   expect(png.length).toBeGreaterThan(30_000); // an empty window is a tenth of that
   expect(await readdir(dataDir)).toContain('settings.json');
-  await expect.poll(async () => (await run('pgrep', ['-f', `user-data-dir=${dataDir}`])).out).toBe('');
+  await expect.poll(async () => (await run('pgrep', ['-f', `user-data-dir=${dataDir}`])).stdout).toBe('');
 });
 
 test("installs all packages, whatever the user's npm settings leave out or refuse, also when pnpm runs the command", async () => {
@@ -63,14 +63,14 @@ test('continues when the agent tool cannot be installed although npm reports suc
   await mkdir(bin);
   await writeFile(join(bin, 'npm'), '#!/bin/sh\nexit 0\n', { mode: 0o755 });
   const env = { PATH: bin + delimiter + process.env['PATH'], XDG_CACHE_HOME: cache };
-  const { code, out, err } = await demo(['--shot', join(folder, 'without-agent.png')], env);
-  expect([code, err]).toEqual([0, '']);
-  expect(out).toMatch(/^Installing Claude Code .*\nClaude Code could not be installed, .*\n$/);
+  const { code, stdout, stderr } = await demo(['--shot', join(folder, 'without-agent.png')], env);
+  expect([code, stderr]).toEqual([0, '']);
+  expect(stdout).toMatch(/^Installing Claude Code .*\nClaude Code could not be installed, .*\n$/);
   expect(await readdir(join(cache, 'quorvel-agents'))).toEqual([]);
 });
 
 test('says how to get a picture when there is no display', async () => {
-  const { code, err } = await demo([]);
+  const { code, stderr } = await demo([]);
   expect(code).toBe(1);
-  expect(err).toMatch(/^There is no display.* npm run demo -- --shot quorvel\.png\n$/);
+  expect(stderr).toMatch(/^There is no display.* npm run demo -- --shot quorvel\.png\n$/);
 });

@@ -24,7 +24,7 @@ const labels = (page: Page) => page.getByRole('menuitem').locator('.label').allT
 const gone = (page: Page) => page.locator('qv-menu').waitFor({ state: 'detached' });
 const focusInside = (page: Page) => until('the focus', () => page.evaluate(() => document.hasFocus()));
 const clipboard = async (type = 'UTF8_STRING') =>
-  (await run('xclip', ['-o', '-selection', 'clipboard', '-t', type], { env: app.env })).out;
+  (await run('xclip', ['-o', '-selection', 'clipboard', '-t', type], { env: app.env })).stdout;
 
 /** Opens a server's page in a window of its own. `click` takes a point in the page and a mouse button. */
 async function openServerPage() {

@@ -37,7 +37,7 @@ afterAll(async () => {
   for (const service of services) service.kill();
 });
 
-const displayed = async () => Number(/displayed: (\d+)/i.exec((await run('dunstctl', ['count'], { env: app.env })).out)?.[1]);
+const displayed = async () => Number(/displayed: (\d+)/i.exec((await run('dunstctl', ['count'], { env: app.env })).stdout)?.[1]);
 
 test('a click on a notification restores the minimised workbench, at the right place', async () => {
   const page = await app.page('/index.html');

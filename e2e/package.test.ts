@@ -151,7 +151,7 @@ test('a build brings its native modules, and the licences of all that is bundled
     const { DatabaseSync } = require('@photostructure/sqlite');
     console.log(new DatabaseSync(':memory:').prepare('SELECT 6 * 7 AS n').get().n, typeof require('@napi-rs/keyring').AsyncEntry);`;
   const loaded = await run(join(unpacked, 'node'), ['--input-type=commonjs', '-e', script], { cwd: unpacked, env: app.env });
-  expect(loaded.out.trim(), loaded.err).toBe('42 function');
+  expect(loaded.stdout.trim(), loaded.stderr).toBe('42 function');
 
   for (const [file, ...parts] of [
     ['LICENSE.node', 'Copyright Node.js contributors'],

@@ -43,8 +43,8 @@ test('a link of our scheme starts the registered program, even where only xdg-op
   expect(await opened('gio', 'open', link)).toBe(`--user-data-dir=/data|${link}|`);
   expect(await opened('xdg-open', link)).toBe(`--user-data-dir=/data|${link}|`);
   // The desktop portal, which browsers use too, offers only recommended programs.
-  const { out } = await run('gio', ['mime', 'x-scheme-handler/quorvel'], { env: app.env });
-  expect(out).toMatch(/^Recommended applications:\s+quorvel\.desktop$/m);
+  const { stdout } = await run('gio', ['mime', 'x-scheme-handler/quorvel'], { env: app.env });
+  expect(stdout).toMatch(/^Recommended applications:\s+quorvel\.desktop$/m);
   await register([odd, '100% `x` \\ "y"']);
   expect(await opened('gio', 'open', link)).toBe(`100% \`x\` \\ "y"|${link}|`);
 });
@@ -167,11 +167,11 @@ test("the desktop's own message box: Enter presses the default button, Escape th
   app = await TestPlatform.start({ fakes: [] });
   const wm = spawn('openbox', [], { env: app.env, stdio: 'ignore' });
   stops.push(() => wm.kill());
-  const has = (name: string) => async () => /0x[1-9a-f]/.test((await run('xprop', ['-root', name], { env: app.env })).out);
+  const has = (name: string) => async () => /0x[1-9a-f]/.test((await run('xprop', ['-root', name], { env: app.env })).stdout);
   await until('the window manager', has('_NET_SUPPORTING_WM_CHECK')); // otherwise it would not make our window the active one
   await app.run(async p => void (await p.windows.open({ page: '/index.html' })));
   await until('the window', has('_NET_ACTIVE_WINDOW'));
-  const liesOver = (await run('zenity', ['--version'], { env: app.env })).out.startsWith('3.'); // later ones ignore the parent window
+  const liesOver = (await run('zenity', ['--version'], { env: app.env })).stdout.startsWith('3.'); // later ones ignore the parent window
   const box = {
     kind: 'warning' as const,
     message: 'Really <b>quit</b> & lose 1\\2?',
@@ -186,7 +186,7 @@ test("the desktop's own message box: Enter presses the default button, Escape th
     const pressed = app.run((p, _, o) => p.dialogs.message({ ...o, parent: p.windows.all()[0]! }), box);
     const id = await until('the box', () => app.xdotool('search', '--onlyvisible', '--class', 'zenity').catch(() => ''));
     const over = await run('xprop', ['-id', id.trim(), 'WM_TRANSIENT_FOR'], { env: app.env });
-    expect(over.out.includes('window id #')).toBe(liesOver);
+    expect(over.stdout.includes('window id #')).toBe(liesOver);
     await app.xdotool('windowfocus', '--sync', id.trim(), 'key', key);
     expect(await pressed).toBe(position);
   }
@@ -305,8 +305,8 @@ test('desktop entries, theme, focus, clipboard and minimum size of windows', asy
   const [id] = (await until('the window', found)).split('\n');
   await app.answer('xdg-mime', '');
   await app.run((p, _, icon) => p.system.registerScheme('quorvel', ['/bin/true'], icon), ICON);
-  const { out } = await run('xprop', ['-id', id!, 'WM_CLASS'], { env: app.env });
-  const [, appId, name] = /"crx_(\w+)", "(\w+)"/.exec(out)!;
+  const { stdout } = await run('xprop', ['-id', id!, 'WM_CLASS'], { env: app.env });
+  const [, appId, name] = /"crx_(\w+)", "(\w+)"/.exec(stdout)!;
   const entry = (name: string) => readFile(join(app.folder, 'share/applications', `${name}.desktop`), 'utf8');
   expect(await entry('quorvel')).toContain(`\nStartupWMClass=${name}\n`);
   expect(await entry(`chrome-${appId}-Default`)).toContain('\nIcon=/icons/quorvel.png\n');
@@ -318,7 +318,7 @@ test('desktop entries, theme, focus, clipboard and minimum size of windows', asy
 
   await app.run(p => p.system.copyText('a "quoted" text\n'));
   const clipboard = async (...args: string[]) =>
-    (await run('xclip', ['-o', '-selection', 'clipboard', ...args], { env: app.env })).out;
+    (await run('xclip', ['-o', '-selection', 'clipboard', ...args], { env: app.env })).stdout;
   await expect.poll(() => clipboard()).toBe('a "quoted" text\n');
   const png = await readFile('ui/public/icon.png');
   await app.run(

@@ -14,7 +14,7 @@ let app: TestPlatform | undefined;
 afterEach(() => app?.stop());
 
 /** Processes that name the test's folder: the browser and all that belongs to it. */
-const left = async () => (await run('pgrep', ['-af', `user-data-dir=${app!.dataDir}/browser`])).out.trim();
+const left = async () => (await run('pgrep', ['-af', `user-data-dir=${app!.dataDir}/browser`])).stdout.trim();
 const gone = () => until('the end of the browser', async () => (await left()) === '');
 
 const openWindow = () => app!.run(async p => void (await p.windows.open({ page: '/index.html' })));

@@ -197,7 +197,7 @@ test('other programs on this computer can read the files of the interface, and n
 /** TCP ports on which the process or one below it listens. */
 async function listening(pid: number): Promise<number[]> {
   const below = async (pid: number): Promise<number[]> => {
-    const children = (await run('pgrep', ['-P', String(pid)])).out.split('\n').filter(Boolean).map(Number);
+    const children = (await run('pgrep', ['-P', String(pid)])).stdout.split('\n').filter(Boolean).map(Number);
     return [pid, ...(await Promise.all(children.map(below))).flat()];
   };
   const sockets = new Set<string>();

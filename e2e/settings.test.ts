@@ -59,11 +59,11 @@ test.skipIf(process.platform === 'win32')(
     settings.set({ server: 'new', much: 'x'.repeat(100_000) });
     writeSync(1, settings.get('server') + readFileSync(process.env.FILE, 'utf8'));
     settings.set({ much: undefined }); // now there is room`);
-    const { out, err } = await run('sh', ['-c', 'ulimit -f 8; exec "$@"', 'sh', process.execPath, ...script], {
+    const { stdout, stderr } = await run('sh', ['-c', 'ulimit -f 8; exec "$@"', 'sh', process.execPath, ...script], {
       env: { FILE: file },
     });
-    expect(err).toContain(`could not save ${file}`);
-    expect(out).toBe('new{"server":"old"}');
+    expect(stderr).toContain(`could not save ${file}`);
+    expect(stdout).toBe('new{"server":"old"}');
     expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({ server: 'new' });
     expect(await readdir(folder)).toEqual(['settings.json']);
   },

@@ -29,7 +29,7 @@ function startService(program: string, ...args: string[]) {
 const ask = (program: string, ...args: string[]) => run(program, args, { wholeEnv: app.env });
 const isOnBus = async (name: string) => {
   const question = ['--print-reply', '--dest=org.freedesktop.DBus', '/', 'org.freedesktop.DBus.NameHasOwner', `string:${name}`];
-  return (await ask('dbus-send', ...question)).out.includes('true');
+  return (await ask('dbus-send', ...question)).stdout.includes('true');
 };
 
 withAgents(['claude'], { trusted: ['shop', WORKTREE] });
@@ -86,7 +86,7 @@ test(
     expect(await page.evaluate(() => document.hasFocus())).toBe(false);
     async function notices(): Promise<string> {
       await ask('dunstctl', 'close-all');
-      return (await ask('dunstctl', 'history')).out;
+      return (await ask('dunstctl', 'history')).stdout;
     }
     await expect.poll(notices, SLOW).toContain('Agent needs your attention');
 

@@ -106,7 +106,7 @@ export async function buildPackage(options: {
     ];
     const forCompilers = ['--exclude=*.map', '--exclude=*.d.ts', '--exclude=*.d.mts', '--exclude=*.d.cts'];
     const packed = await run('tar', ['-czf', archive, '--owner=0', '--group=0', ...forCompilers, ...what]);
-    if (!packed.ok) throw new Error(packed.err);
+    if (!packed.ok) throw new Error(packed.stderr);
     const hash = createHash('sha256');
     await pipeline(createReadStream(archive), hash);
 

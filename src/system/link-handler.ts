@@ -31,8 +31,8 @@ export function withAssociation(list: string, type: string, entry: string): stri
 
 export async function openLinksWith(entry: string, scheme: string): Promise<void> {
   const type = `x-scheme-handler/${scheme}`;
-  const { ok, err } = await run('xdg-mime', ['default', entry, type], { timeLimit: 10_000 });
-  if (!ok) throw new Error(err);
+  const { ok, stderr } = await run('xdg-mime', ['default', entry, type], { timeLimit: 10_000 });
+  if (!ok) throw new Error(stderr);
   // A browser may leave links to the desktop portal. That offers only programs that are associated with them, not the default
   // one, and would report "No Apps available". Entries that are written by hand are in no cache of associations.
   const config = process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config');

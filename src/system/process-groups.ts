@@ -23,8 +23,8 @@ async function linuxGroups(pid: number): Promise<ProcessGroups | undefined> {
 }
 
 async function psGroups(pid: number): Promise<ProcessGroups | undefined> {
-  const { ok, out } = await run('ps', ['-o', 'pgid=,tpgid=', '-p', String(pid)], { timeLimit: PS_TIMEOUT_MS });
-  const [own, foreground] = out.trim().split(/\s+/);
+  const { ok, stdout } = await run('ps', ['-o', 'pgid=,tpgid=', '-p', String(pid)], { timeLimit: PS_TIMEOUT_MS });
+  const [own, foreground] = stdout.trim().split(/\s+/);
   return ok ? groupsFrom(own, foreground) : undefined;
 }
 

@@ -14,7 +14,7 @@ const shellTerminal = (...args: string[]) => spawnTerminal({ file: '/bin/sh', ar
 
 /** Each way to start a program. The program then lists its open descriptors. */
 const STARTS: Record<string, () => Promise<string>> = {
-  run: async () => (await run('/bin/sh', ['-c', LIST])).out,
+  run: async () => (await run('/bin/sh', ['-c', LIST])).stdout,
   spawnTree: () => text(spawnTree('/bin/sh', ['-c', LIST], place).stdout),
   async launch() {
     const cwd = newFolder();

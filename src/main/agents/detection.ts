@@ -35,15 +35,15 @@ function foundIn(output: string, names: string[]): Found {
 }
 
 async function findOnWindows(command: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
-  const paths = pathsIn((await run('where.exe', [command], { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS })).out);
+  const paths = pathsIn((await run('where.exe', [command], { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS })).stdout);
   // Beside its shim, npm creates a shell script without an extension, which Windows cannot start.
   return paths.find(path => /\.(exe|cmd|bat)$/i.test(path)) ?? paths[0];
 }
 
 /** Looks for all commands in one login shell, since the user's profile may take a second to run. */
 async function findByLoginShell(names: string[], env: NodeJS.ProcessEnv): Promise<Found> {
-  const { out } = await run('/bin/sh', ['-lc', LOOK_UP_EACH, 'sh', ...names], { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS });
-  return foundIn(out, names);
+  const { stdout } = await run('/bin/sh', ['-lc', LOOK_UP_EACH, 'sh', ...names], { wholeEnv: env, timeLimit: LOOKUP_TIMEOUT_MS });
+  return foundIn(stdout, names);
 }
 
 async function resolveCommands(commands: string[], env: NodeJS.ProcessEnv): Promise<Found> {

@@ -19,7 +19,7 @@ test('on Windows, one run draws the largest logos and the icons of executables',
   const toolIcons = createToolIcons({
     env: { LOCALAPPDATA: local },
     platform: 'win32',
-    run: async (_, args) => ({ out: printed[scripts.push(args.at(-1)!) - 1]! }),
+    run: async (_, args) => ({ stdout: printed[scripts.push(args.at(-1)!) - 1]! }),
   });
 
   const png = 'data:image/png;base64,';

@@ -90,15 +90,15 @@ const existing = (paths: Record<string, string>) => Object.entries(paths).filter
 export interface IconOptions {
   env: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
-  run?: (...call: Parameters<typeof runProgram>) => Promise<{ out: string }>;
+  run?: (...call: Parameters<typeof runProgram>) => Promise<{ stdout: string }>;
 }
 
 /** The returned function looks for the icons once, and never fails. */
 export function createToolIcons({ env, platform = process.platform, run = runProgram }: IconOptions) {
   /** Returns the "name|value" lines that a program prints, even if it fails half-way. */
   async function pairsFrom(program: string, args: string[]): Promise<Map<string, string>> {
-    const { out } = await run(program, args, { timeLimit: LOOKUP_TIMEOUT_MS, outputLimit: MAX_OUTPUT_BYTES });
-    const lines = out.split('\n').map(line => line.trim().split('|'));
+    const { stdout } = await run(program, args, { timeLimit: LOOKUP_TIMEOUT_MS, outputLimit: MAX_OUTPUT_BYTES });
+    const lines = stdout.split('\n').map(line => line.trim().split('|'));
     return new Map(lines.flatMap(([name, value]) => (name && value ? [[name, value] as const] : [])));
   }
   const powerShell = (statements: string[]) =>

@@ -17,8 +17,8 @@ const SKIPPED_DIRS = ['node_modules', 'vendor', 'dist', 'build', 'out', 'tmp', '
 /** Null outside a checkout. Without -z, git would quote names with non-ASCII letters. */
 async function gitFiles(folder: string): Promise<string[] | null> {
   const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
-  const { ok, out } = await runRaw('git', folder, args, { timeLimit: GIT_TIMEOUT_MS, outputLimit: GIT_MAX_BUFFER });
-  return ok ? [...new Set(out.split('\0'))].filter(Boolean) : null; // a file with a merge conflict is listed several times
+  const { ok, stdout } = await runRaw('git', folder, args, { timeLimit: GIT_TIMEOUT_MS, outputLimit: GIT_MAX_BUFFER });
+  return ok ? [...new Set(stdout.split('\0'))].filter(Boolean) : null; // a file with a merge conflict is listed several times
 }
 
 /** Breadth first. Links are not followed. */

@@ -128,5 +128,5 @@ test('the hook listener takes only JSON of a sane size, posted with its key', as
   expect(taken).toEqual([2]);
 
   close();
-  expect(await run('sh', ['-c', hookRelayCommand(url, '/gone')], { input: '{}' })).toMatchObject({ ok: true, out: '' });
+  expect(await run('sh', ['-c', hookRelayCommand(url, '/gone')], { input: '{}' })).toMatchObject({ ok: true, stdout: '' });
 });

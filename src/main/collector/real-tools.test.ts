@@ -57,9 +57,9 @@ test.for(TOOLS)(
     model.on('Count the files', { say: 'One.' });
     model.on('Branch off', { say: 'Branched.' });
     async function turn(args: readonly string[], prompt: string): Promise<string> {
-      const { ok, out, err } = await run(tool, [...args, prompt], { cwd: repo.folder, wholeEnv: env });
-      if (!ok) throw new Error(out + err);
-      return out;
+      const { ok, stdout, stderr } = await run(tool, [...args, prompt], { cwd: repo.folder, wholeEnv: env });
+      if (!ok) throw new Error(stdout + stderr);
+      return stdout;
     }
 
     const { collector, dataDir } = await signedInCollector(server.url, home);

@@ -12,8 +12,8 @@ const SSH_TIMEOUT_MS = 5000;
 const knownHosts = new Map<string, Promise<string>>();
 
 async function askSsh(name: string): Promise<string> {
-  const { out } = await run('ssh', ['-G', name], { input: '', timeLimit: SSH_TIMEOUT_MS });
-  return /^hostname (\S+)/m.exec(out)?.[1] ?? name;
+  const { stdout } = await run('ssh', ['-G', name], { input: '', timeLimit: SSH_TIMEOUT_MS });
+  return /^hostname (\S+)/m.exec(stdout)?.[1] ?? name;
 }
 
 /** Users with two accounts on GitHub often have a host name of their own for each in their ssh settings. */

@@ -12,7 +12,7 @@ export async function pushBranch(folder: string, branch: string): Promise<{ bran
   const pushed = await runRaw('git', repo.root, ['push', '-u', 'origin', refspec], { timeLimit: NETWORK_TIMEOUT_MS });
   const readOrigin = () => fetchFailure(repo, `+${localRef(branch)}:${originRef(branch)}`);
   if (!pushed.ok) {
-    if (pushed.err.includes('[rejected]')) await readOrigin(); // a colleague was faster, and the task shows by how many commits
+    if (pushed.stderr.includes('[rejected]')) await readOrigin(); // a colleague was faster; the task shows by how many commits
     throw new Error(refusalOf('push', pushed));
   }
   // Git records the push only for branches that the clone follows. A shallow clone, for example, follows only the default one.

@@ -55,12 +55,12 @@ interface TopFolder {
 }
 
 export async function findTopFolder(folder: string): Promise<TopFolder> {
-  const { ok, out, err, stopped } = await runRaw('git', folder, ['rev-parse', '--show-toplevel']);
-  if (ok) return { top: resolve(out.trim()), problem: null }; // git writes "/" even on Windows
-  const isNone = stopped === 'missing' || NO_REPOSITORY.test(err);
+  const { ok, stdout, stderr, stopped } = await runRaw('git', folder, ['rev-parse', '--show-toplevel']);
+  if (ok) return { top: resolve(stdout.trim()), problem: null }; // git writes "/" even on Windows
+  const isNone = stopped === 'missing' || NO_REPOSITORY.test(stderr);
   // On a Mac without developer tools, `git` only prints that it is not installed.
-  const isProblem = !isNone && (stopped || /^fatal: /m.test(err));
-  return { top: null, problem: isProblem ? linesOf(err).join(' ') : null };
+  const isProblem = !isNone && (stopped || /^fatal: /m.test(stderr));
+  return { top: null, problem: isProblem ? linesOf(stderr).join(' ') : null };
 }
 
 /** Null if the folder is not in a repository, or does not exist. */

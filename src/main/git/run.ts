@@ -1,7 +1,7 @@
 // Runs git and the GitHub CLI in a folder, with a time limit. They never ask in a terminal, but may open a window, as ssh does
 // for a passphrase.
 import { stripVTControlCharacters } from 'node:util';
-import { run as runProgram, type RunOptions, type RunResult } from '../../system/run.js';
+import { run as runProgram, type CommandResult, type RunOptions } from '../../system/run.js';
 
 const LOCAL_TIMEOUT_MS = 15_000;
 export const NETWORK_TIMEOUT_MS = 90_000;
@@ -32,13 +32,6 @@ const OWN_ENVIRONMENT = {
 
 export type CommandOptions = Omit<RunOptions, 'cwd'>;
 
-export interface CommandResult {
-  ok: boolean;
-  stdout: string;
-  /** If the command printed no error, this is the reason for its failure. */
-  stderr: string;
-}
-
 /** These only read. All others may run the repository's hooks, which could fail if they inherited the options below. */
 const READING = [
   ...['status', 'diff', 'diff-index', 'diff-tree', 'ls-files'],
@@ -58,7 +51,7 @@ export async function runRaw(
   folder: string,
   args: readonly string[],
   { env, timeLimit = LOCAL_TIMEOUT_MS, outputLimit = MAX_OUTPUT_BYTES, ...options }: CommandOptions = {},
-): Promise<RunResult> {
+): Promise<CommandResult> {
   const before = program === 'git' && READING.includes(commandOf(args)) ? HARMLESS : [];
   const ownOptions = { cwd: folder, env: { ...OWN_ENVIRONMENT, ...env }, timeLimit, outputLimit };
   return runProgram(program, [...before, ...args], { ...options, ...ownOptions });
@@ -71,15 +64,15 @@ export async function run(
   args: readonly string[],
   timeLimit = LOCAL_TIMEOUT_MS,
 ): Promise<CommandResult> {
-  const { ok, out, err } = await runRaw(program, folder, args, { timeLimit });
-  return { ok, stdout: out.trim(), stderr: err.trim() };
+  const result = await runRaw(program, folder, args, { timeLimit });
+  return { ...result, stdout: result.stdout.trim(), stderr: result.stderr.trim() };
 }
 
 /** Returns git's unchanged output, since a file name may begin or end with a space. Fails with git's last error line. */
 export async function gitOutput(folder: string, args: readonly string[], options?: CommandOptions): Promise<string> {
-  const { ok, out, err } = await runRaw('git', folder, args, options);
-  if (!ok) throw new Error(gitErrorLine(err) || 'git failed');
-  return out;
+  const { ok, stdout, stderr } = await runRaw('git', folder, args, options);
+  if (!ok) throw new Error(gitErrorLine(stderr) || 'git failed');
+  return stdout;
 }
 
 /** Like `gitOutput`, but for output that may be too long: git is then stopped, and what it has printed is returned. */
@@ -88,9 +81,9 @@ export async function gitPrefix(
   args: readonly string[],
   options?: CommandOptions,
 ): Promise<{ text: string; truncated: boolean }> {
-  const { ok, out, err, stopped } = await runRaw('git', folder, args, options);
-  if (!ok && stopped !== 'output') throw new Error(gitErrorLine(err) || 'git failed');
-  return { text: out, truncated: !ok };
+  const { ok, stdout, stderr, stopped } = await runRaw('git', folder, args, options);
+  if (!ok && stopped !== 'output') throw new Error(gitErrorLine(stderr) || 'git failed');
+  return { text: stdout, truncated: !ok };
 }
 
 /** Returns git's output without white space at both ends. Fails with git's last error line. */
@@ -137,13 +130,13 @@ export const gitErrorLine = (stderr: string): string =>
 const MAX_REFUSAL_LINES = 10;
 
 /** Why git refused the commit or push. The reason may come from a hook or the server, and then takes more than the last line. */
-export function refusalOf(action: 'commit' | 'push', { out, err, stopped }: RunResult): string {
+export function refusalOf(action: 'commit' | 'push', { stdout, stderr, stopped }: CommandResult): string {
   // The hook may have printed a lot, but nothing of it is the reason.
   if (stopped === 'time')
     return `The ${action} took longer than ${NETWORK_TIMEOUT_MS / 1000} seconds. A hook may need more: ${action} in a terminal.`;
-  const printed = out === err ? out : `${out}\n${err}`; // they are the same when there was no error output
+  const printed = stdout === stderr ? stdout : `${stdout}\n${stderr}`; // they are the same when there was no error output
   const said = stripVTControlCharacters(printed).replace(AFTER_THE_REASON, '').trim();
-  return linesOf(said).slice(-MAX_REFUSAL_LINES).join('\n') || gitErrorLine(err);
+  return linesOf(said).slice(-MAX_REFUSAL_LINES).join('\n') || gitErrorLine(stderr);
 }
 
 /** The fields in the output of a command with `-z`. A last field without its zero byte was cut off, and is left out. */

@@ -64,10 +64,10 @@ async function reconnect(root: string, commonFolder: string, listed: Worktree[],
 async function isCheckoutOf(folder: string, commonFolder: string, branch: string): Promise<boolean> {
   if (!existsSync(join(folder, '.git'))) return false;
   const args = ['rev-parse', '--git-common-dir', '--symbolic-full-name', 'HEAD'];
-  const { ok, out, err } = await runRaw('git', folder, args);
-  if (!ok && /not a git repository/.test(err)) return false;
-  if (!ok) throw new Error(gitErrorLine(err));
-  const [shared = '', head] = linesOf(out);
+  const { ok, stdout, stderr } = await runRaw('git', folder, args);
+  if (!ok && /not a git repository/.test(stderr)) return false;
+  if (!ok) throw new Error(gitErrorLine(stderr));
+  const [shared = '', head] = linesOf(stdout);
   return head === localRef(branch) && (await realpath(resolve(folder, shared))) === (await realpath(commonFolder));
 }
 

@@ -26,7 +26,7 @@ test('a shell does not interpret a folder or an argument', async () => {
   // AppleScript and JSON escape strings in the same way.
   const mac = JSON.parse(/do script (.*)\n/.exec((await commandOn('darwin', [], cwd, argv)).args[1]!)![1]!) as string;
   for (const line of [linux, mac])
-    expect((await run('/bin/sh', ['-c', line], { wholeEnv: { SHELL: 'true' } })).out).toBe(`${cwd}|${odd}`);
+    expect((await run('/bin/sh', ['-c', line], { wholeEnv: { SHELL: 'true' } })).stdout).toBe(`${cwd}|${odd}`);
 });
 
 test('Windows gets everything in quotes that its interpreter would act on', async () => {

@@ -45,12 +45,12 @@ function typeOf(line: string): DockerType[] {
 }
 
 export async function dockerUsage(): Promise<DockerUsage> {
-  const { ok, out, err, stopped } = await run('docker', ['system', 'df', '--format', '{{json .}}'], {
+  const { ok, stdout, stderr, stopped } = await run('docker', ['system', 'df', '--format', '{{json .}}'], {
     timeLimit: DOCKER_TIMEOUT_MS,
     outputLimit: DOCKER_MAX_BUFFER,
   });
   if (stopped === 'missing') return { available: false, reason: DOCKER_MISSING };
-  if (ok) return { available: true, types: out.split('\n').flatMap(typeOf) };
-  const reason = err.trim().split(/\r?\n/)[0] || 'The Docker daemon is not running.';
+  if (ok) return { available: true, types: stdout.split('\n').flatMap(typeOf) };
+  const reason = stderr.trim().split(/\r?\n/)[0] || 'The Docker daemon is not running.';
   return { available: false, reason: cut(reason, DOCKER_ERROR_MAX) };
 }

@@ -59,21 +59,21 @@ export function createVoice({ env, home, temp, now }: VoiceOptions) {
     if (!program) throw new Error(NO_ENGINE_MESSAGE);
     const limits = { timeLimit: TRANSCRIBE_TIMEOUT_MS, outputLimit: OUTPUT_CAP_BYTES };
     const result = await run(program, args, { cwd, wholeEnv: env, withChildren: true, ...limits });
-    if (!result.ok) throw failureOf(result.err);
+    if (!result.ok) throw failureOf(result.stderr);
     return result;
   }
 
   async function withCpp(program: string | null, wav: string, folder: string): Promise<string> {
     const model = await cppModel(env, home);
     if (!model) throw new Error('The whisper.cpp model is no longer there.');
-    return (await runTranscriber(program, ['-m', model, '-f', wav, '-nt', '-np'], folder)).out;
+    return (await runTranscriber(program, ['-m', model, '-f', wav, '-nt', '-np'], folder)).stdout;
   }
 
   async function withOpenAi(wav: string, folder: string): Promise<string> {
     const args = [wav, '--model', OPENAI_MODEL, '--output_format', 'txt', '--output_dir', folder, '--fp16', 'False'];
-    const { err } = await runTranscriber(await onPath([OPENAI_BINARY], env), args, folder);
+    const { stderr } = await runTranscriber(await onPath([OPENAI_BINARY], env), args, folder);
     // If the program cannot read a file, it skips it and still exits with 0.
-    return readFile(join(folder, 'speech.txt'), 'utf8').catch(() => Promise.reject(failureOf(err)));
+    return readFile(join(folder, 'speech.txt'), 'utf8').catch(() => Promise.reject(failureOf(stderr)));
   }
 
   return {

@@ -82,9 +82,9 @@ const MENU_PROGRAMS = ['xdg-desktop-menu', 'xdg-desktop-icon', 'xdg-icon-resourc
 
 /** Without these, the browser reads no file whose name has other letters than English, if the user's language is not installed. */
 async function readableNames(): Promise<NodeJS.ProcessEnv> {
-  const { out } = await run('locale', ['charmap'], { timeLimit: 2000 });
+  const { stdout } = await run('locale', ['charmap'], { timeLimit: 2000 });
   const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env;
-  return out.startsWith('ANSI') ? { LC_ALL: 'C.UTF-8', LANGUAGE: LANGUAGE || LC_ALL || LC_MESSAGES || LANG } : {};
+  return stdout.startsWith('ANSI') ? { LC_ALL: 'C.UTF-8', LANGUAGE: LANGUAGE || LC_ALL || LC_MESSAGES || LANG } : {};
 }
 
 /** The browser adds its apps to the desktop's menus. So it gets a data folder of its own, and menu programs that do nothing. */

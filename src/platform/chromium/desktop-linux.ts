@@ -33,8 +33,8 @@ const plain = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;'
 
 /** zenity lies over the window that this variable names. Only X11 has such numbers, and only xprop tells them. */
 async function activeWindow(): Promise<Record<string, string>> {
-  const { out } = await run('xprop', ['-root', '_NET_ACTIVE_WINDOW'], { timeLimit: LOOK_UP_MS });
-  const id = Number(/0x[0-9a-f]+/.exec(out)?.[0] ?? 0);
+  const { stdout } = await run('xprop', ['-root', '_NET_ACTIVE_WINDOW'], { timeLimit: LOOK_UP_MS });
+  const id = Number(/0x[0-9a-f]+/.exec(stdout)?.[0] ?? 0);
   return id ? { WINDOWID: String(id) } : {};
 }
 
@@ -45,8 +45,8 @@ async function activeWindow(): Promise<Record<string, string>> {
 async function zenity(args: string[], overActiveWindow: boolean, { signal } = new AbortController()) {
   // If the user's language is not installed, zenity would print "?" for most letters of a path.
   const env = { CHARSET: 'UTF-8', ...(overActiveWindow && (await activeWindow())) };
-  const { code, out } = await run('zenity', args, { signal, env });
-  return code === null || code > 1 ? null : { pressedOk: code === 0, out: out.replace(/\n$/, '') };
+  const { code, stdout } = await run('zenity', args, { signal, env });
+  return code === null || code > 1 ? null : { pressedOk: code === 0, printed: stdout.replace(/\n$/, '') };
 }
 
 /** The open dialog for a folder. A click on the app may have hidden it, so the next one takes its place. */
@@ -54,8 +54,8 @@ let folderDialog = new AbortController();
 
 /** Its name depends on the user's language. Without a folder, zenity would open the one in which the app was started. */
 async function downloadsFolder(): Promise<string> {
-  const { out } = await run('xdg-user-dir', ['DOWNLOAD'], { timeLimit: LOOK_UP_MS });
-  return out.trim() || homedir();
+  const { stdout } = await run('xdg-user-dir', ['DOWNLOAD'], { timeLimit: LOOK_UP_MS });
+  return stdout.trim() || homedir();
 }
 
 /** The browser places the buttons as GTK does. Its program for that may be missing; on GNOME, GTK follows the second setting. */
@@ -114,7 +114,7 @@ export const linux: Desktop = {
       hidden,
     );
     if (!answer) return null;
-    const named = buttons.indexOf(answer.out); // zenity prints the label only of an extra button
+    const named = buttons.indexOf(answer.printed); // zenity prints the label only of an extra button
     if (named >= 0) return named;
     return answer.pressedOk ? defaultId : cancelId;
   },
@@ -133,7 +133,7 @@ export const linux: Desktop = {
       dialog,
     );
     if (dialog.signal.aborted) return [];
-    return answer && (answer.pressedOk ? answer.out.split('\n') : []);
+    return answer && (answer.pressedOk ? answer.printed.split('\n') : []);
   },
 
   /** Never fails. Without this, the app runs, but links do not open it. */
@@ -167,8 +167,8 @@ export const linux: Desktop = {
 
   async windowButtons() {
     for (const [program, ...args] of BUTTON_LAYOUTS) {
-      const { out } = await run(program!, args, { timeLimit: LOOK_UP_MS });
-      const layout = /["'](.*:.*)["']/.exec(out)?.[1];
+      const { stdout } = await run(program!, args, { timeLimit: LOOK_UP_MS });
+      const layout = /["'](.*:.*)["']/.exec(stdout)?.[1];
       if (layout !== undefined) return roomFor(layout);
     }
     return roomFor(':minimize,maximize,close');

@@ -6,8 +6,8 @@ import type { Desktop } from './desktop.js';
 async function script(lines: string[], args: string[], { signal } = new AbortController()): Promise<string[] | null> {
   const text = ['on run argv', ...lines, 'end run'].flatMap(line => ['-e', line]);
   const answer = await run('osascript', [...text, '--', ...args], { signal }); // after "--", a text such as "-e" is no option
-  if (answer.ok) return answer.out.trimEnd().split('\n');
-  return answer.err.includes('(-128)') ? [] : null;
+  if (answer.ok) return answer.stdout.trimEnd().split('\n');
+  return answer.stderr.includes('(-128)') ? [] : null;
 }
 
 const CHOOSE = {

@@ -10,7 +10,7 @@ async function powershell(script: string, values: object): Promise<string[] | nu
   const json = JSON.stringify(values).replace(/[^ -~]/g, sign => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
   const set = `[Console]::OutputEncoding = [Text.Encoding]::UTF8; $o = [Console]::In.ReadToEnd() | ConvertFrom-Json; Add-Type -AssemblyName System.Windows.Forms;`;
   const answer = await run('powershell.exe', ['-NoProfile', '-STA', '-Command', set + script], { input: json });
-  return answer.ok ? answer.out.split(/\r?\n/).filter(Boolean) : null;
+  return answer.ok ? answer.stdout.split(/\r?\n/).filter(Boolean) : null;
 }
 
 const CHOOSE = {

@@ -63,7 +63,7 @@ async function findPlace(dataDir: string, program: string): Promise<string> {
 async function endLeftover(profile: string): Promise<void> {
   const lock = join(profile, 'SingletonLock'); // a link to "host-pid"; Windows has none
   const pid = (await readlink(lock).catch(() => '')).split('-').at(-1);
-  const running = pid ? (await run('ps', ['-ww', '-o', 'args=', '-p', pid], { timeLimit: PS_TIMEOUT_MS })).out : '';
+  const running = pid ? (await run('ps', ['-ww', '-o', 'args=', '-p', pid], { timeLimit: PS_TIMEOUT_MS })).stdout : '';
   if (running.includes(`--user-data-dir=${profile}`)) sendSignal(Number(pid), 'SIGKILL');
   await rm(lock, { force: true });
 }

@@ -32,9 +32,9 @@ async function keyFromKeyring(service: string): Promise<Buffer> {
   const script = `await (${printKey.toString()})(...${values})`;
   // A module that the user's NODE_OPTIONS preload may print something, too.
   const options = { env: { NODE_OPTIONS: undefined } };
-  const { ok, out, err } = await run(process.execPath, ['--input-type=module', '--eval', script], options);
-  if (!ok) throw new Error(err);
-  return Buffer.from(out, 'base64');
+  const { ok, stdout, stderr } = await run(process.execPath, ['--input-type=module', '--eval', script], options);
+  if (!ok) throw new Error(stderr);
+  return Buffer.from(stdout, 'base64');
 }
 
 export function createSecrets(service: string): Secrets {

@@ -14,8 +14,8 @@ export async function checkpointGit(
   { acceptedExit = 0, ...options }: CommandOptions & { acceptedExit?: number } = {},
 ): Promise<string> {
   const done = await runRaw('git', folder, args, { timeLimit: GIT_TIMEOUT_MS, ...options });
-  if (done.ok || (!done.stopped && done.code === acceptedExit)) return done.out;
-  throw new Error(errorLineOf(done.err));
+  if (done.ok || (!done.stopped && done.code === acceptedExit)) return done.stdout;
+  throw new Error(errorLineOf(done.stderr));
 }
 
 export function errorLineOf(stderr: string): string {

@@ -38,10 +38,11 @@ async function addFolder(target: Target, index: IndexEnvironment, attempt = 1): 
   const args = ['-c', 'core.safecrlf=false', 'add', '-A', '--sparse', '--ignore-errors', '--', pathspec];
   const done = await runRaw('git', top, args, { env: { ...index, ...LITERAL_PATHSPECS }, timeLimit: SNAPSHOT_TIMEOUT_MS });
   if (done.ok) return;
-  if (attempt < MAX_ATTEMPTS && FILE_GONE.test(done.err)) return addFolder(target, index, attempt + 1);
-  const errors = linesOf(done.err).filter(line => /^(?:error|fatal):/.test(line) && !NO_COMMIT_AGAIN.test(line));
+  if (attempt < MAX_ATTEMPTS && FILE_GONE.test(done.stderr)) return addFolder(target, index, attempt + 1);
+  const errors = linesOf(done.stderr).filter(line => /^(?:error|fatal):/.test(line) && !NO_COMMIT_AGAIN.test(line));
   const withoutCommit = errors.flatMap(line => NO_COMMIT.exec(line)?.[1] ?? []);
-  if (done.stopped || withoutCommit.length === 0 || withoutCommit.length < errors.length) throw new Error(errorLineOf(done.err));
+  if (done.stopped || withoutCommit.length === 0 || withoutCommit.length < errors.length)
+    throw new Error(errorLineOf(done.stderr));
   await addEmptyRepositories(top, index, withoutCommit);
 }
 

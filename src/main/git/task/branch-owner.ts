@@ -10,9 +10,9 @@ export type BranchOwners = ReadonlyMap<string, string>;
 
 export async function branchOwners(root: string): Promise<BranchOwners> {
   const pattern = `^branch\\..*\\.${ENTRY.toLowerCase()}$`;
-  const { out } = await runRaw('git', root, ['config', '-z', '--get-regexp', pattern]);
+  const { stdout } = await runRaw('git', root, ['config', '-z', '--get-regexp', pattern]);
   return new Map(
-    splitAtZeros(out).map(entry => {
+    splitAtZeros(stdout).map(entry => {
       const [key = '', owner = ''] = entry.split('\n');
       return [key.slice('branch.'.length, -`.${ENTRY}`.length), owner];
     }),

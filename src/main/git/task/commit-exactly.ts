@@ -52,12 +52,12 @@ async function stageFrom(checkout: string, tree: string, paths: ReadonlySet<stri
 async function updateIndex(checkout: string, env: IndexEnvironment, flags: string[], paths: string[]): Promise<void> {
   if (paths.length === 0) return;
   const options = { env, input: joinWithZeros(paths), timeLimit: NETWORK_TIMEOUT_MS }; // a filter may send large files to a server
-  const { ok, err } = await runRaw('git', checkout, ['update-index', ...flags, '-z', '--stdin'], options);
+  const { ok, stderr } = await runRaw('git', checkout, ['update-index', ...flags, '-z', '--stdin'], options);
   if (ok) return;
-  const [, clash] = /'(.*)' appears as both a file and as a directory/s.exec(err) ?? [];
+  const [, clash] = /'(.*)' appears as both a file and as a directory/s.exec(stderr) ?? [];
   if (clash)
     throw new Error(`${clash} cannot be committed: the branch has something else there, which this checkout leaves out.`);
-  throw new Error(gitErrorLine(err));
+  throw new Error(gitErrorLine(stderr));
 }
 
 /** Fills the index with the last commit plus the choice, and returns its tree. `changes` are all staged changes. */
