@@ -188,6 +188,9 @@ test('a bug is filed without a screenshot or a fitting type, too', async () => {
       '<p>Screenshot: not attached (the preview had nothing to capture).</p>',
   );
   expect(uploads).toEqual([]);
+  desktop.world.tasks.need(task.id).message += '<p>Only on Mondays</p>';
+  const change = { task_id: String(task.id), description: 'Pay does nothing', source: 'qd' };
+  await expect(agent.call('update_task', change)).rejects.toThrow('The text changed since you read it.');
 });
 
 test('a screenshot that cannot be attached leaves the bug in place', async () => {

@@ -7,12 +7,13 @@ import type { ProjectRow, TaskDetail } from './records.js';
 
 export type ServerRequest = Omit<ApiRequest, 'source'>;
 
-/** What an agent has been given of a text, or has written itself. */
+/** What an agent knows of a text: what it has been given, or has written itself. */
 export interface KnownText {
-  text: string;
-  /** The end of `text` that was cut off when the agent last read it. */
-  unread: string;
-  /** Whether the agent has once been given all of `text`. */
+  /** Of the whole text. There are two while it is not certain whether a change was saved. */
+  hashes: string[];
+  /** The length of the end that was cut off when the agent last read it. */
+  unread: number;
+  /** Whether the agent has once had all of it. */
   isWhole: boolean;
 }
 

@@ -2,24 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { connectAgent } from '../../../dev/bridge.js';
 import { table } from '../../../dev/tool-table.js';
+import { writtenText } from '../../contract/html-text.js';
+import { promptData } from '../../contract/prompt-data.js';
 import { TERMINAL_HEADER } from '../bridge/info.js';
-import { mergeTexts } from './known-texts.js';
-
-test.each<[old: string, theirs: string, mine: string, merged: string | undefined]>([
-  ['a\nb', 'a\nb\nc', 'A\nb', 'A\nb\nc'],
-  ['a\nb', 'a\nc\nb', 'A\nB', 'A\nc\nB'],
-  ['a\nb', 'A\nb', 'a\nB', 'A\nB'],
-  ['a', 'c\na', 'A', 'c\nA'],
-  ['a', 'a\nb', 'a\n\nc', 'a\nb\n\nc'],
-  ['', 'a', 'b', 'a\nb'],
-  ['a\nb\nc', 'a\nc', 'a\nb\nC', 'a\nC'],
-  ['a\nb', 'A\nb\nc', 'A\nb\nc', 'A\nb\nc'],
-  ['a\nb', 'a\nb!', 'a\nb?', undefined],
-  ['a\nb', 'a', 'a\nB', undefined],
-  ['a\nb\nc', 'a\nb\nd\nc', 'e', undefined],
-])('%j, changed to %j and to %j, becomes %j', (old, theirs, mine, merged) => {
-  expect(mergeTexts(old, theirs, mine)).toBe(merged);
-});
 
 const TASK = { task_id: '4' };
 const COMMENT = { ...TASK, comment_id: 2 };
@@ -48,6 +33,8 @@ function withPage(content: string) {
   return Object.assign(table.server.world.wiki.pages.need(1), { content });
 }
 
+const changed = (reader: string) => `The text changed since you read it. Read it again with ${reader}, and retry.`;
+
 const LINES = Array.from({ length: 3000 }, (_, n) => `<p>Line <b>${n}</b></p>`).join('');
 const WORDS = Array.from({ length: 3000 }, (_, n) => `word${n}`).join(' ');
 
@@ -63,6 +50,7 @@ test.each<[what: string, stored: string, edit: (read: string) => string, saved: 
   const note = 'What you had not read of the text was kept. See get_task.';
   expect(await agent.write(edit((await agent.read()).description))).toMatchObject({ note });
   expect(task.message).toBe(saved);
+  await expect(agent.write('Short')).rejects.toThrow(changed('get_task')); // it cannot know where the end is now
 });
 
 test('an agent corrects a long comment of which it has read the beginning, or all, or which it has written', async () => {
@@ -77,40 +65,106 @@ test('an agent corrects a long comment of which it has read the beginning, or al
   await write(body.replace('**2999**', 'the end'));
   expect(comment.body).toMatch(/<p>Line the end<\/p>$/);
   await write(WORDS);
-  await agent.read();
+  await write((await agent.read()).recent_comments[0]!.body.replace('word5', 'step5'));
+  expect(comment.body).toBe(`<p>${WORDS.replace('word5', 'step5')}</p>`);
   await write('Short');
   expect(comment.body).toBe('<p>Short</p>');
+
+  const log = `${'Line\n'.repeat(799)}... and 12 more lines\nEnd`; // it has its own dots where lists cut it
+  await write(log);
+  await agent.read();
+  await write(log.replace('End', 'The end'));
+  expect(comment.body.match(/12 more/g)).toHaveLength(1);
 });
 
-test('what colleagues and other agents write while an agent works stays, and what it has written itself can go', async () => {
-  const task = withDescription('<p>Plan</p><ul><li>Build</li></ul>');
+test('of two agents, only the first can save: the other reads again first, and nothing else of its call is saved', async () => {
+  const task = withDescription('<p>Plan</p>');
   const [one, other] = [await newAgent(randomUUID()), await newAgent(randomUUID())];
-  expect((await one.read()).description).toBe((await other.read()).description);
-  await Promise.all([one.write('Plan\n- Build\n- Test'), other.write('The plan\n- Build')]);
-  expect(task.message).toBe('<p>The plan</p><ul><li>Build</li><li>Test</li></ul>');
-  task.message += '<p>Ask <span data-user="8">@Bo</span></p>';
-  await one.write('Plan\n- Build');
-  expect(task.message).toBe('<p>The plan</p><ul><li>Build</li></ul><p>Ask <span data-user="8">@Bo</span></p>');
-
-  await expect(one.write('My plan\n- Build')).rejects.toThrow(
-    'The text changed since you read it. Read it again with get_task, merge your change and retry.',
-  );
   await one.read();
-  await one.write('My plan');
-  expect(task.message).toBe('<p>My plan</p>');
+  await other.read();
+  await one.write('The plan');
+  await one.write('Our plan');
+  const late = () => other.call('update_task', { ...TASK, title: 'Mine', description: 'My plan' });
+  await expect(late()).rejects.toThrow(changed('get_task'));
+  expect(task).toMatchObject({ message: '<p>Our plan</p>', title: expect.not.stringMatching('Mine') });
+  await other.read();
+  await late();
+  expect(task).toMatchObject({ message: '<p>My plan</p>', title: 'Mine' });
+
+  task.message = '<p>Our plan</p>'; // somebody has taken it back
+  await expect(other.write('My plan, too')).rejects.toThrow(changed('get_task'));
+  await (await newAgent(randomUUID())).write('Who has read nothing may write');
 });
 
-test('a wiki page that an agent replaces keeps what others have added, and its end if the agent could not read it', async () => {
-  const page = withPage('<p>a</p>');
+test('an agent can repeat a call that has saved its text and then failed', async () => {
+  const task = withDescription('<p>Plan</p>');
+  const { call, read, write } = await newAgent(randomUUID());
+  await read();
+  await expect(call('update_task', { ...TASK, description: 'My plan', status: 'Nowhere' })).rejects.toThrow('Unknown status');
+  await write('My plan!');
+  expect(task.message).toBe('<p>My plan!</p>');
+});
+
+const text = { project_id: '11', title: 'New', description: 'Plan\n- Build' };
+test.each<[tool: string, args: object]>([
+  ['create_task', text],
+  ['create_subtask', { ...text, parent_task_id: '4' }],
+  ['create_subtask', { title: 'New', parent_task_id: '4' }],
+  ['create_epic', text],
+  ['create_feature', { ...text, epic_id: 1 }],
+])('after %s %j, an agent can correct its description until a colleague changes it', async (tool, args) => {
+  table.server.reset();
+  const { call } = await newAgent(randomUUID());
+  const { id } = (await call(tool, { ...args })) as { id: number };
+  const write = (description: string) => call('update_task', { task_id: String(id), description });
+  await write('The plan');
+  table.server.world.tasks.need(id).message += '\nAsk Bo';
+  await expect(write('My plan')).rejects.toThrow(changed('get_task'));
+});
+
+test('a comment and a wiki page that an agent has written are saved only while nobody else changes them', async () => {
+  table.server.reset();
+  const { call } = await newAgent(randomUUID());
+  const { id: comment_id } = (await call('add_task_comment', { ...TASK, body: WORDS })) as { id: number };
+  const { id: page_id } = (await call('create_wiki_page', { space_id: 1, title: 'T', content: '# a\n- b' })) as { id: number };
+  const comment = (body: string) => call('update_task_comment', { ...TASK, comment_id, body });
+  const page = (change: object) => call('update_wiki_page', { page_id, ...change });
+  await comment('Short');
+  await page({ content: '# a\n- c' });
+  table.server.world.comments.need(comment_id).body += ' and more';
+  await page({ append: 'd' });
+  await expect(comment('Long')).rejects.toThrow(changed('get_task_comment'));
+  await expect(page({ title: 'Mine', content: 'e' })).rejects.toThrow(changed('get_wiki_page'));
+  expect(table.server.world.wiki.pages.need(page_id)).toMatchObject({ title: 'T', content: expect.stringMatching('<p>d</p>') });
+});
+
+const STEPS = Array.from(
+  { length: 100 },
+  (_, n) => `<li>Step <b>${n}</b>: open <a href="https://x.y/${n}">page ${n}</a>, wait... and go on</li>`,
+).join('');
+
+test('an agent that knows the beginning of a description from its first prompt has to read the rest before it writes', async () => {
+  const task = withDescription(`<ul>${STEPS}</ul>`);
+  const agent = await newAgent(randomUUID());
+  const words = writtenText(task.message);
+  for (const limit of [1500, 2000, words.indexOf('x.y/30')]) {
+    const shown = JSON.parse(promptData(words, limit)) as string;
+    await expect(agent.write(shown.replace('Step', 'First step'))).rejects.toThrow(
+      'The text goes on where you wrote "...". Read it with get_task, and retry.',
+    );
+  }
+  const { description } = await agent.read();
+  await agent.write(description.replace('Step', 'First step'));
+  expect(task.message).toBe(`<ul>${STEPS.replace('Step', 'First step')}</ul>`);
+  await agent.write('First step 0: open the page...');
+  expect(task.message).not.toContain('go on');
+});
+
+test('a wiki page that an agent replaces keeps its end if the agent could not read it', async () => {
+  const page = withPage(LINES);
   const { call } = await newAgent(randomUUID());
   const replace = (content: string) => call('update_wiki_page', { page_id: 1, content });
   const read = async () => ((await call('get_wiki_page', { page_id: 1 })) as { content: string }).content;
-  await read();
-  page.content += '<table><tr><td>b</td></tr></table>';
-  expect(await replace('A')).toMatchObject({ updated: ['content'], note: expect.any(String) });
-  expect(page.content).toBe('<p>A</p><table><tbody><tr><td>b</td></tr></tbody></table>');
-
-  page.content = LINES;
   const beginning = await read();
   await expect(replace(beginning)).rejects.toThrow('over the agent wiki page limit');
   table.settings.set({ agentWikiPageLimit: 200_000 });

@@ -1,14 +1,15 @@
 // Agents correct a word by writing all of a description, a comment or a wiki page again. But they may have read only its beginning,
-// and meanwhile a colleague may have added a line. So the bridge remembers what it has given to each agent, and keeps the rest.
-import { diffArrays } from 'diff';
-import { isDeepStrictEqual } from 'node:util';
+// and meanwhile a colleague may have changed it. So the bridge remembers which text each agent knows.
+import { createHash } from 'node:crypto';
 import { cut } from '../../contract/text.js';
 import type { ToolName } from '../../contract/tool-verbs.js';
 import type { KnownText, ToolClient } from './client.js';
 
-const MAX_KNOWN_TEXTS = 500;
-/** So many characters before a cut tell its three dots from others. */
+/** So many characters before a cut, or letters, tell its three dots from others. */
 const TAIL = 20;
+/** Nobody gives agents less than this of a text that is longer. */
+const SHORTEST_CUT = 1000;
+const DOTS = /^\s*(?:\.{3}|…)/;
 
 /** Names a text that agents read and write, by the tool that gives it and the id of its record. */
 interface TextOf {
@@ -27,115 +28,82 @@ export interface StoredText {
 }
 
 const keyOf = ({ caller }: ToolClient, { reader, id }: TextOf) => `${caller} ${reader} ${id}`;
-
-function remember({ knownTexts }: ToolClient, key: string, known: KnownText): KnownText {
-  knownTexts.delete(key); // so that it becomes the newest
-  knownTexts.set(key, known);
-  if (knownTexts.size > MAX_KNOWN_TEXTS) knownTexts.delete(knownTexts.keys().next().value!);
-  return known;
-}
-
-/** The end of a text that is too long. If possible, it begins with a new line. */
-function endBeyond(limit: number, text: string): string {
-  if (text.length <= limit) return '';
-  const line = text.lastIndexOf('\n', limit);
-  return text.slice(line > limit / 2 ? line : cut(text, limit).length);
-}
-
-const dotsFor = (unread: string) => (unread.startsWith('\n') ? '\n...' : '...');
+const hashOf = (text: string) => createHash('sha256').update(text).digest('base64');
 
 /** Gives an agent a text, with three dots if it is too long. */
 export function showText(client: ToolClient, of: TextOf, text: string, limit: number): string {
-  const key = keyOf(client, of);
+  const line = text.lastIndexOf('\n', limit);
+  const shown = text.length > limit && line > limit / 2 ? text.slice(0, line) : cut(text, limit);
+  const [key, hash] = [keyOf(client, of), hashOf(text)];
   const old = client.knownTexts.get(key);
-  const unread = endBeyond(limit, text);
-  remember(client, key, { text, unread, isWhole: !unread || (old?.text === text && old.isWhole) });
-  return unread ? text.slice(0, -unread.length) + dotsFor(unread) : text;
+  const isWhole = shown === text || Boolean(old?.isWhole && old.hashes.includes(hash));
+  client.knownTexts.set(key, { hashes: [hash], unread: text.length - shown.length, isWhole });
+  if (shown === text) return text;
+  return shown + (text[shown.length] === '\n' ? '\n...' : '...');
 }
 
-/** An agent's text with the end that it has not read: in place of the three dots, or behind all if it has dropped them. */
-function withUnread(written: string, { text, unread, isWhole }: KnownText, read: StoredText['read']): string {
-  if (!unread) return written;
-  const tail = text.slice(0, text.lastIndexOf(unread)).slice(-TAIL);
-  const dots = tail + dotsFor(unread);
-  const at = written.lastIndexOf(dots);
-  if (at >= 0) return written.slice(0, at) + tail + unread + written.slice(at + dots.length);
-  if (isWhole) return written;
-  const own = (written.startsWith('<') ? read(written) : written).trimEnd().replace(/\s?\.{3}$/, '');
-  return own + (own.endsWith(tail) ? '' : '\n') + unread;
-}
+/** The first prompt of an agent has texts in one line, without marks and addresses. So only letters and dots are compared. */
+const lettersOf = (text: string) =>
+  text.replace(/\.{3,}/g, '…').replace(/!\[[^\]…]*|\]\([^)\s…]*|<br>|[^\p{L}\p{M}\p{N}…]/gu, '');
 
-/** Replaces the lines from `at` to `end`. */
-interface Change {
-  at: number;
-  end: number;
-  lines: string[];
-}
-
-/** Each with the line breaks before it. */
-const linesOf = (text: string) => `\n${text}`.match(/\n+[^\n]+/g) ?? [];
-
-function changesOf(old: string[], text: string): Change[] {
-  const changes: Change[] = [];
-  let at = 0;
-  let open: Change | undefined;
-  for (const { added, removed, value } of diffArrays(old, linesOf(text))) {
-    if (!added && !removed) open = undefined;
-    else if (!open) changes.push((open = { at, end: at, lines: [] }));
-    if (added) open!.lines.push(...value);
-    else at += value.length;
-    if (removed) open!.end = at;
-  }
-  // If several lines were corrected, each is a change of its own, so that others can add lines between them.
-  return changes.flatMap(change => {
-    const { at, end, lines } = change;
-    return lines.length === end - at ? lines.map((line, n) => ({ at: at + n, end: at + n + 1, lines: [line] })) : change;
+/** Whether an agent has written three dots where the text goes on. */
+function leavesOut(written: string, text: string): boolean {
+  if (!/\.{3}|…/.test(written)) return false;
+  const [letters, later] = [lettersOf(text), lettersOf(text.slice(SHORTEST_CUT))];
+  return [...lettersOf(written).matchAll(/…/g)].some(({ input, index }) => {
+    const last = input.slice(0, index).slice(-TAIL);
+    const goesOn = later.includes(last) && !later.endsWith(last) && !letters.includes(`${last}…`);
+    return goesOn && last.length === TAIL;
   });
 }
 
-/** A text with the changes of two people; undefined if both have changed the same line. */
-export function mergeTexts(old: string, theirs: string, mine: string): string | undefined {
-  const lines = linesOf(old);
-  const own = changesOf(lines, mine);
-  const others = changesOf(lines, theirs).filter(change => !own.some(same => isDeepStrictEqual(same, change)));
-  const merged: string[] = [];
-  let done = 0;
-  for (const change of [...others, ...own].sort((a, b) => a.at - b.at || a.end - b.end)) {
-    if (change.at < done) return undefined;
-    merged.push(...lines.slice(done, change.at), ...change.lines);
-    done = change.end;
-  }
-  return [...merged, ...lines.slice(done)].join('').trim();
+/**
+ * What an agent writes, with the end that was cut off: in place of the three dots, or below all if it has never read that. Returns
+ * nothing if there are dots for more.
+ */
+function withEnd(written: string, { text, read }: StoredText, { unread, isWhole }: KnownText): string | undefined {
+  const beginning = text.slice(0, -unread).trimEnd();
+  const end = text.slice(beginning.length);
+  const tail = beginning.slice(-TAIL);
+  const own = unread > 0 && written.startsWith('<') ? read(written) : written;
+  const cutAt = own.lastIndexOf(tail) + tail.length;
+  const after = own.slice(cutAt);
+  const hasDots = unread > 0 && cutAt >= TAIL && DOTS.test(after);
+  if (hasDots && !DOTS.test(end)) return own.slice(0, cutAt) + end + after.replace(DOTS, '');
+  if (leavesOut(own, isWhole ? text : beginning)) return undefined;
+  if (isWhole) return written;
+  const kept = own.trimEnd().replace(/\s?(?:\.{3}|…)$/, '');
+  return kept + (kept.endsWith(tail) ? '' : '\n') + end;
 }
 
 interface NewText<Answer> {
   written: string;
-  /** An agent that has read nothing here since the app started can have read no more than this. */
-  limit: number;
   load(): Promise<StoredText>;
   save(stored: string): Promise<Answer>;
 }
 
-/** Saves an agent's new text with all that it has not read: the end of a long text, and what others have written meanwhile. */
+/** Saves an agent's new text, unless the agent knows another one than is stored. Who has read nothing may write. */
 export const saveText = <Answer extends object>(
   client: ToolClient,
   of: TextOf,
-  { written, limit, load, save }: NewText<Answer>,
+  { written, load, save }: NewText<Answer>,
 ): Promise<Answer & { note?: string }> =>
   client.inTurn(`text of ${of.reader} ${of.id}`, async () => {
-    const { text: now, rewrite, read } = await load();
-    const key = keyOf(client, of);
-    if (!client.knownTexts.has(key)) showText(client, of, now, limit);
-    const known = client.knownTexts.get(key)!;
-    const text = written.replace(/\r\n?/g, '\n');
-    const whole = withUnread(text, known, read);
-    const stored = rewrite(whole);
-    const mine = read(stored);
-    const merged = known.text === now ? mine : mergeTexts(known.text, now, mine);
-    if (merged === undefined)
-      throw new Error(`The text changed since you read it. Read it again with ${of.reader}, merge your change and retry.`);
-    const answer = await save(merged === mine ? stored : rewrite(merged));
-    remember(client, key, { text: mine, unread: known.isWhole ? '' : known.unread, isWhole: known.isWhole });
-    const isMore = whole !== text || merged !== mine;
-    return { ...answer, ...(isMore && { note: `What you had not read of the text was kept. See ${of.reader}.` }) };
+    const old = await load();
+    const hash = hashOf(old.text);
+    const known = client.knownTexts.get(keyOf(client, of)) ?? { hashes: [hash], unread: 0, isWhole: true };
+    if (!known.hashes.includes(hash))
+      throw new Error(`The text changed since you read it. Read it again with ${of.reader}, and retry.`);
+    const own = written.replace(/\r\n?/g, '\n');
+    const text = withEnd(own, old, known);
+    if (text === undefined) throw new Error(`The text goes on where you wrote "...". Read it with ${of.reader}, and retry.`);
+
+    const stored = old.rewrite(text);
+    const newHash = hashOf(old.read(stored));
+    // If the call fails, either text can be there, and the agent may try again.
+    const next = { ...known, hashes: [hash, newHash] };
+    client.knownTexts.set(keyOf(client, of), next);
+    const answer = await save(stored);
+    next.hashes = known.isWhole ? [newHash] : []; // only reading shows an agent where its text ends now
+    return { ...answer, ...(text !== own && { note: `What you had not read of the text was kept. See ${of.reader}.` }) };
   });

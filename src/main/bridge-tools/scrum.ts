@@ -2,8 +2,7 @@
 import { z } from 'zod';
 import { isRefusal, requireRecord, type ToolClient } from './client.js';
 import { day, optionalText, projectRef, taskRef, text, whole } from './inputs.js';
-import type { TaskRow } from './records.js';
-import { changedTask, patchTask } from './task-fields.js';
+import { changedTask, createChild, createTask } from './task-fields.js';
 import { readBacklog } from './task-search.js';
 import { typesOf } from './tasks.js';
 import { tool } from './tool.js';
@@ -89,7 +88,7 @@ type Item = z.infer<z.ZodObject<typeof itemFields>> & { project_id: string; titl
 
 async function createItem(client: ToolClient, level: 'epic' | 'story', item: Item, links: object = {}) {
   const projectId = await client.projectId(item.project_id);
-  const body = {
+  return createTask(client, {
     project_id: projectId,
     title: item.title.trim(),
     type_id: await hierarchyType(client, projectId, level),
@@ -99,8 +98,7 @@ async function createItem(client: ToolClient, level: 'epic' | 'story', item: Ite
     due_date: item.due_date,
     story_point: item.story_point,
     ...links,
-  };
-  return taskView(await client.api<TaskRow>({ method: 'POST', path: '/scrum/api/tasks', body }));
+  });
 }
 
 type TaskView = ReturnType<typeof taskView>;
@@ -155,14 +153,7 @@ export const scrumTools = [
     async run({ epic_id, title, story_point, ...fields }, client) {
       const epic = taskView(await client.task(epic_id));
       const type_id = await hierarchyType(client, Number(epic.project_id), 'feature');
-      const made = await client.api<TaskRow>({
-        method: 'POST',
-        path: `/scrum/api/tasks/${epic.id}/subtask`,
-        body: { title: title.trim(), type_id, story_point },
-      });
-      const { id } = requireRecord(made);
-      await patchTask(client, id, fields);
-      return changedTask(client, id);
+      return createChild(client, epic.id, { title: title.trim(), type_id, story_point }, fields);
     },
   }),
   tool({

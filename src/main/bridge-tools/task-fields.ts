@@ -1,7 +1,7 @@
 // Changes a task. The servers take one field per call, so each given field is a step of its own, in this order.
-import type { ToolClient } from './client.js';
-import type { Status } from './records.js';
-import { hoursToClock, priorityCode, SECONDS_PER_HOUR, taskView } from './views.js';
+import { requireRecord, type ToolClient } from './client.js';
+import type { Status, TaskRow } from './records.js';
+import { descriptionText, hoursToClock, priorityCode, SECONDS_PER_HOUR, taskView } from './views.js';
 
 export interface TaskFields {
   title?: string | undefined;
@@ -62,6 +62,22 @@ async function patchFields(client: ToolClient, id: number, fields: TaskFields): 
   if (statusId !== undefined) await patch('status', 'status', { custom_status_id: statusId });
   else if (status !== undefined) await patch('status', 'status', { custom_status_id: await statusIdByName(client, id, status) });
   return changed;
+}
+
+/** Creates a task. Its agent then knows the description. */
+export async function createTask(client: ToolClient, body: Body & { description: string }) {
+  const task = taskView(await client.api<TaskRow>({ method: 'POST', path: '/scrum/api/tasks', body }));
+  descriptionText(client, { id: task.id, message: body.description }, Infinity);
+  return task;
+}
+
+/** The same for a task below another one. The server takes only a few fields at once, so the others follow. */
+export async function createChild(client: ToolClient, parentId: number, body: Body, fields: TaskFields) {
+  const path = `/scrum/api/tasks/${parentId}/subtask`;
+  const { id } = requireRecord(await client.api<TaskRow>({ method: 'POST', path, body }));
+  await patchTask(client, id, fields);
+  descriptionText(client, { id, message: fields.description ?? '' }, Infinity);
+  return changedTask(client, id);
 }
 
 /** Reads a task again after a change. Never fails, or the agent would make the change a second time. */

@@ -119,7 +119,7 @@ export const taskRelationTools = [
       const save = async (body: string) =>
         commentView(client, await client.api<Comment>({ method: 'PATCH', path, body: { body } }));
       const text = { reader: 'get_task_comment', id: comment_id } as const;
-      return saveText(client, text, { written: body, limit: Infinity, load, save });
+      return saveText(client, text, { written: body, load, save });
     },
   }),
   tool({

@@ -1,12 +1,11 @@
 // Finding, reading, creating and updating tasks.
 import { z } from 'zod';
-import { DESCRIPTION_MAX } from '../../contract/task.js';
-import { requireRecord, type ToolClient } from './client.js';
+import type { ToolClient } from './client.js';
 import { date, limit, optionalText, page, projectRef, taskRef, text, whole } from './inputs.js';
 import { saveText } from './known-texts.js';
-import type { TaskRow, TaskType } from './records.js';
+import type { TaskType } from './records.js';
 import { newText } from './texts/rewrite-text.js';
-import { changedTask, patchTask, statusesOf } from './task-fields.js';
+import { changedTask, createChild, createTask, patchTask, statusesOf } from './task-fields.js';
 import { taskRelationTools } from './task-relations.js';
 import { findTasks } from './task-search.js';
 import { tool } from './tool.js';
@@ -141,29 +140,25 @@ export const taskTools = [
     async run(input, client) {
       const projectId = await client.projectId(input.project_id);
       const create = (type_id: number | undefined) =>
-        client.api<TaskRow>({
-          method: 'POST',
-          path: '/scrum/api/tasks',
-          body: {
-            project_id: projectId,
-            title: input.title.trim(),
-            description: newText(input.description ?? ''),
-            priority: input.priority && String(priorityCode(input.priority)),
-            assign_to: input.assigned_to,
-            due_date: input.due_date,
-            start_date: input.start_date,
-            estimated_hours: input.estimated_hours,
-            story_point: input.story_points,
-            type_id,
-            epic_id: input.epic_id,
-            feature_id: input.feature_id,
-          },
+        createTask(client, {
+          project_id: projectId,
+          title: input.title.trim(),
+          description: newText(input.description ?? ''),
+          priority: input.priority && String(priorityCode(input.priority)),
+          assign_to: input.assigned_to,
+          due_date: input.due_date,
+          start_date: input.start_date,
+          estimated_hours: input.estimated_hours,
+          story_point: input.story_points,
+          type_id,
+          epic_id: input.epic_id,
+          feature_id: input.feature_id,
         });
       try {
-        return taskView(await create(input.type_id));
+        return await create(input.type_id);
       } catch (e) {
         if (input.type_id !== undefined || !(e as Error).message.includes('type_id is required')) throw e;
-        return taskView(await create(await fallbackTypeId(client, projectId)));
+        return create(await fallbackTypeId(client, projectId));
       }
     },
   }),
@@ -186,8 +181,7 @@ export const taskTools = [
       const load = async () => storedText((await client.task(id)).message);
       const save = async (description?: string) => ({ changed: await patchTask(client, id, { ...fields, description }) });
       const text = { reader: 'get_task', id } as const;
-      const done =
-        written === undefined ? await save() : await saveText(client, text, { written, limit: DESCRIPTION_MAX, load, save });
+      const done = written === undefined ? await save() : await saveText(client, text, { written, load, save });
       if (done.changed.length === 0) throw new Error('Nothing to change: pass at least one field.');
       return { ...(await changedTask(client, id)), ...done };
     },
@@ -203,20 +197,10 @@ export const taskTools = [
       story_point: points,
     },
     async run({ parent_task_id, title, type_id, story_point, estimated_hours: hours, ...fields }, client) {
-      const made = await client.api<TaskRow>({
-        method: 'POST',
-        path: `/scrum/api/tasks/${await client.taskId(parent_task_id)}/subtask`,
-        body: {
-          title: title.trim(),
-          type_id,
-          story_point,
-          estimated_hours: hours === undefined ? undefined : hoursToSeconds(hours),
-        },
-      });
-      const { id } = requireRecord(made);
+      const estimated_hours = hours === undefined ? undefined : hoursToSeconds(hours);
+      const body = { title: title.trim(), type_id, story_point, estimated_hours };
       const description = fields.description && newText(fields.description);
-      await patchTask(client, id, { ...fields, description });
-      return changedTask(client, id);
+      return createChild(client, await client.taskId(parent_task_id), body, { ...fields, description });
     },
   }),
   tool({

@@ -41,8 +41,11 @@ export const storedText = (stored: string | null | undefined): StoredText => ({
   read: markedText,
 });
 
-export const descriptionText = (client: ToolClient, { id, message }: TaskDetail) =>
-  showText(client, { reader: 'get_task', id }, markedText(message ?? ''), DESCRIPTION_MAX);
+export const descriptionText = (
+  client: ToolClient,
+  { id, message }: Pick<TaskDetail, 'id' | 'message'>,
+  limit = DESCRIPTION_MAX,
+) => showText(client, { reader: 'get_task', id }, markedText(message ?? ''), limit);
 
 export function priorityCode(word: string): number {
   const code = PRIORITY_CODES.get(word.trim().toLowerCase());

@@ -125,6 +125,7 @@ export async function createPage(
   const made = await writeWiki<{ id?: number; doc?: { id: number } }>(client, '/doc-create', page);
   const id = Number(made.id || requireRecord(made.doc).id);
   await writeWiki(client, `/doc-save/${id}`, { title: page.title, content });
+  showPage(client, { id, content }); // the agent knows what it has written
   await linkPage(client, id, targets);
   return id;
 }

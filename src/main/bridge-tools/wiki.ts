@@ -84,7 +84,7 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
       const rewrite = (rewritten: string) => rewriteHtml(page.content ?? '', rewritten, toHtml);
       return { text, rewrite, read: htmlToMarkdown };
     };
-    return saveText(client, { reader: 'get_wiki_page', id }, { written, limit: Infinity, load, save });
+    return saveText(client, { reader: 'get_wiki_page', id }, { written, load, save });
   }
 
   return [

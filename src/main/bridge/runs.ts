@@ -120,8 +120,10 @@ export function createToolRuns(options: {
         if (caller.readOnly && tool.kind !== 'read') throw new Error(READ_ONLY);
         const { content, summary, recorded } = await tool.run(input, {
           browser: options.browser(caller.terminal ?? ''),
-          // What a tool reads for itself, its agent has not read.
-          runTool: (name, nested) => runTool('mcp', name, nested, { ...caller, terminal: tool.name }),
+          runTool(name, nested) {
+            const isRead = byName.get(name)?.kind === 'read'; // what a tool reads for itself, its agent has not read
+            return runTool('mcp', name, nested, isRead ? { ...caller, terminal: tool.name } : caller);
+          },
           uploadFile: options.uploadFile,
         });
         if (!recorded) options.record({ ...call, ok: true, summary });
