@@ -3,7 +3,7 @@ import { Field } from '../../../kit/field.js';
 import { Select } from '../../../kit/select.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
 import { TextArea } from '../../../kit/text-area.js';
-import { agentOption, useAgentProfiles } from '../../../shared/agents/agent-profiles.js';
+import { agentOption, useLoadedProfiles } from '../../../shared/agents/agent-profiles.js';
 import { DEFAULT_DEPLOY_INSTRUCTIONS, useHandoffSettings } from '../../../stores/handoff-settings.js';
 
 const PICKUP_OPTIONS = [
@@ -15,9 +15,9 @@ const TASKS_AGENT = 'task';
 
 export function HandoffSettingsSection() {
   const { pickup, profileId, watchMerges, deployInstructions, set } = useHandoffSettings();
-  const agents = useAgentProfiles().filter(profile => profile.cli);
+  const agents = useLoadedProfiles()?.filter(profile => profile.cli);
   // If the chosen agent was removed, the task's own agent takes over work.
-  const chosenAgent = agents.find(({ id }) => id === profileId);
+  const isRemoved = agents?.every(({ id }) => id !== profileId);
   return (
     <SettingsSection
       title="Handoffs"
@@ -42,8 +42,9 @@ export function HandoffSettingsSection() {
         <Select
           className="w-40"
           aria-label="Agent that picks up work"
-          options={[{ value: TASKS_AGENT, label: "The task's agent" }, ...agents.map(agentOption)]}
-          value={String(chosenAgent?.id ?? TASKS_AGENT)}
+          options={[{ value: TASKS_AGENT, label: "The task's agent" }, ...(agents ?? []).map(agentOption)]}
+          value={isRemoved || profileId === null ? TASKS_AGENT : String(profileId)}
+          placeholder="Not loaded"
           onChange={chosen => set({ profileId: chosen === TASKS_AGENT ? null : Number(chosen) })}
         />
       </SettingsRow>
