@@ -59,7 +59,7 @@ test('it stays open until its user agrees to close it, whatever would close it',
   expect(await questions()).toBe(asked + 1);
 });
 
-test('it stays open until its user has answered, however often Ctrl+W is pressed', async () => {
+test('it stays open until its user has answered, however often they try to leave it', async () => {
   const editor = await openEditors();
   const answer = join(app.folder, 'zenity.answer');
   await rm(answer, { force: true });
@@ -75,7 +75,11 @@ test('it stays open until its user has answered, however often Ctrl+W is pressed
   });
   expect(await questions()).toBe(asked + 1);
   // Later, a click on the app may have hidden the question.
-  await until('the question once more', async () => (await press('ctrl+w'), (await questions()) > asked + 1));
+  for (const way of ['Ctrl+W', 'Reload', 'Back', 'Forward']) {
+    asked = await questions();
+    const leave = () => (way === 'Ctrl+W' ? press('ctrl+w') : button(way).click());
+    await until(`the question once more: ${way}`, async () => (await leave(), (await questions()) > asked));
+  }
   asked = await questions();
   await writeFile(answer, ''); // Cancel
   await close();

@@ -41,10 +41,19 @@ export class PageExit {
     return this.#leaving.catch(() => false);
   }
 
+  /**
+   * Whether the user is being asked already. If so, the question comes back in front. Only for what the user does, as a page may
+   * try to leave by itself every few seconds.
+   */
+  isAsking(): boolean {
+    const isOpen = Boolean(this.#closing ?? this.#leaving);
+    if (isOpen) this.askAgain();
+    return isOpen;
+  }
+
   /** All calls share one question, as when Ctrl+W is pressed again and again. */
   mayClose(): Promise<boolean> {
-    // Only here, as a page may try to leave by itself every few seconds.
-    if (this.#closing || this.#leaving) this.askAgain();
+    this.isAsking();
     return (this.#closing ??= this.#tryToLeave().finally(() => (this.#closing = null)));
   }
 

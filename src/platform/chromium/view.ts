@@ -387,6 +387,7 @@ export class ChromiumView implements View {
 
   /** Not Page.reload, which would reload the window around the view. */
   async reload(): Promise<void> {
+    if (this.#exit.isAsking()) return;
     if (this.failure) return this.load(this.failure.url);
     if (!this.url) {
       // The server has not responded yet, so `location.reload()` would load our own empty page again.
@@ -407,6 +408,7 @@ export class ChromiumView implements View {
   }
 
   async go(step: -1 | 1): Promise<void> {
+    if (this.#exit.isAsking()) return;
     const { back, forward } = await this.#history(); // `#can` may be out of date
     const entry = step < 0 ? back : forward;
     if (!entry) return;
