@@ -188,14 +188,15 @@ export const buildListColumns = ({ members, types, statusColors, agents, qaAgent
   },
 ];
 
-type Sized = Pick<ListColumn, 'id' | 'width' | 'givesWay'>;
+type Sized = Pick<ListColumn, 'id' | 'option' | 'width' | 'givesWay'>;
 
 export const widthOf = (columns: readonly Sized[]): number =>
   columns.reduce((sum, { width = TITLE_WIDTH }) => sum + width, TRAILING_WIDTH);
 
 /** Leaves out the columns that the user has hidden, and then those that do not fit. While the width is unknown, all fit. */
 export function fitColumns<Column extends Sized>(columns: readonly Column[], hidden: readonly string[], available: number) {
-  let visible = columns.filter(column => !hidden.includes(column.id));
+  // The user may have hidden others in the spreadsheet.
+  let visible = columns.filter(({ id, option }) => !option || !hidden.includes(id));
   const autoHidden: string[] = [];
   const yielding = visible.filter(column => column.givesWay).sort((a, b) => a.givesWay! - b.givesWay!);
   for (const next of available > 0 ? yielding : []) {

@@ -28,24 +28,24 @@ describe('the columns of the list', () => {
   });
 
   test.each([
-    [584, [], ''],
-    [583, [], 'updated'],
-    [504, [], 'updated'],
-    [503, [], 'updated type'],
-    [100, [], 'updated type'],
-    [484, ['type'], ''],
-    [0, [], ''], // not known yet
-  ])('are hidden to fit into %i pixels, with %j hidden by the user', (width, hidden: string[], gone) => {
+    [584, [], 'title status type updated', ''],
+    [583, [], 'title status type', 'updated'],
+    [504, [], 'title status type', 'updated'],
+    [503, [], 'title status', 'updated type'],
+    [100, [], 'title status', 'updated type'],
+    [484, ['type'], 'title status updated', ''],
+    [484, ['type', 'status'], 'title status updated', ''], // the menu of the list could not bring the status back
+    [0, [], 'title status type updated', ''], // not known yet
+  ])('are hidden to fit into %i pixels, with %j hidden by the user', (width, hidden: string[], shown, gone) => {
     const columns = [
       { id: 'title' },
-      { id: 'assignee', width: 132 },
-      { id: 'type', width: 100, givesWay: 2 },
-      { id: 'updated', width: 80, givesWay: 1 },
+      { id: 'status', width: 132 },
+      { id: 'type', option: 'Type', width: 100, givesWay: 2 },
+      { id: 'updated', option: 'Updated', width: 80, givesWay: 1 },
     ];
     const { visible, autoHidden } = fitColumns(columns, hidden, width);
+    expect(visible.map(({ id }) => id).join(' ')).toBe(shown);
     expect(autoHidden.join(' ')).toBe(gone);
-    const kept = columns.filter(({ id }) => !hidden.includes(id) && !autoHidden.includes(id));
-    expect(visible).toEqual(kept);
   });
 });
 
