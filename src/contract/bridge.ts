@@ -3,7 +3,7 @@ import { asGiven, countOrNothing, push, request, textOrNothing } from './channel
 /** Read-only callers may run tools of kind "read" only. */
 export type ToolKind = 'read' | 'create' | 'update' | 'comment' | 'delete';
 
-/** The records that screens load again when an agent has changed them. No screen shows test cases. */
+/** What agents can change. Screens load these records again, except test cases, which none shows. */
 export const RECORD_KINDS = ['task', 'defect', 'wiki', 'to-do', 'test-case'] as const;
 
 export interface RecordChange {

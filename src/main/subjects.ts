@@ -1,4 +1,4 @@
-// Creates the subjects of the main process in the right order, and gives each what it needs.
+// Creates the subjects of the main process, and gives each what it needs. Functions may use a subject that is created further down.
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { sourceOf } from '../contract/data.js';

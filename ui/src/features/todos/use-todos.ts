@@ -51,7 +51,7 @@ export function useTodos() {
     setTicked(now => now.filter(other => other !== shown));
   }
 
-  /** The inline field stays open after a failure, and shows it. */
+  /** A failure is left to the inline field, which shows it and opens again with the text. */
   async function rename({ id }: TodoItem, text: string) {
     const { label } = await renameTodo(id, text.trim());
     change(id, { label });
