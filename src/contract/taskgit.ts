@@ -119,8 +119,8 @@ export interface TaskRepositoryState {
   branch: TaskBranchState | null;
 }
 
-/** What GitHub knows of a branch. */
-export interface BranchGithubState {
+/** What the search for a branch's pull request has found. */
+export interface PullRequestLookup {
   gh: GhCliState;
   pr: PullRequestView | null;
   /** Why the pull request could not be looked up. */
@@ -135,7 +135,7 @@ interface NoRepository {
   repo: null;
 }
 export type TaskLocalState = TaskRepositoryState | NoRepository;
-export type TaskGitState = (TaskRepositoryState & BranchGithubState) | NoRepository;
+export type TaskGitState = (TaskRepositoryState & PullRequestLookup) | NoRepository;
 
 interface FolderSearch {
   /** Why a linked folder cannot be used now. Its disk may not be connected. */
@@ -328,7 +328,7 @@ export const taskGit = {
   state: request('taskgit:state', text, task).as<OfTask<TaskGitAnswer>>(),
   /** The state without GitHub, which may take minutes to answer. */
   localState: request('taskgit:local-state', text, task).as<OfTask<TaskLocalAnswer>>(),
-  githubState: request('taskgit:github-state', text, text).as<(projectKey: string, branch: string) => BranchGithubState>(),
+  lookUpPullRequest: request('taskgit:github-state', text, text).as<(projectKey: string, branch: string) => PullRequestLookup>(),
   diff: request('taskgit:diff', text, task, text).as<(projectKey: string, task: TaskIdentity, mode: string) => TaskDiffResult>(),
   file: request('taskgit:file', text, task, text, text).as<
     (projectKey: string, task: TaskIdentity, filePath: string, mode: string) => RepoFilePreview

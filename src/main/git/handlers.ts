@@ -3,17 +3,18 @@ import type { TaskIdentity } from '../../contract/task.js';
 import { countedUntilDone } from '../../system/unfinished-work.js';
 import type { Settings } from '../settings.js';
 import { checkpointHandlers } from './checkpoints/handlers.js';
+import { branchPullRequest } from './github/branch-pull-request.js';
+import { pullRequestChecks } from './github/checks.js';
+import { createPullRequest, mergePullRequest } from './github/pull-requests.js';
 import { gitInfo } from './info.js';
 import { pushBranch } from './push.js';
 import { repoSyncHandlers } from './sync/handlers.js';
 import { ensureTaskWorktree } from './task/agent-checkout.js';
-import { pullRequestChecks } from './task/checks.js';
 import { taskCommit, taskStatus } from './task/commit.js';
 import { createBranch } from './task/create-branch.js';
 import { taskDiff } from './task/diff.js';
 import { taskFilePreview } from './task/file-preview.js';
-import { createPullRequest, mergePullRequest } from './task/pull-requests.js';
-import { branchGithubState, taskGitState, taskLocalState } from './task/state.js';
+import { taskGitState, taskLocalState } from './task/state.js';
 import { NO_LINKED_FOLDER, createTaskWorktree } from './task/worktree.js';
 
 /** What git needs to know about the projects' code folders. These are themselves found with git's help. */
@@ -49,7 +50,7 @@ export function gitHandlers(folders: LinkedFolders, settings: Settings): GitHand
   return {
     'taskgit:state': withFolderSearch(taskGitState),
     'taskgit:local-state': withFolderSearch(taskLocalState),
-    'taskgit:github-state': inLinkedFolder(branchGithubState),
+    'taskgit:github-state': inLinkedFolder(branchPullRequest),
     'taskgit:diff': inLinkedFolder(taskDiff),
     'taskgit:file': inLinkedFolder(taskFilePreview),
     'taskgit:status': inLinkedFolder(taskStatus),

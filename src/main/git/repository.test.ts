@@ -3,7 +3,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync } from 'nod
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { newFolder, writeFiles } from '../../../dev/test-folder.js';
-import { githubOf } from './github-remote.js';
+import { githubOf } from './github/remote.js';
 import { repositoriesBelow, repository } from './repository.js';
 import { readStatus } from './status.js';
 

@@ -4,7 +4,7 @@ import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { NOT_A_REPOSITORY, type RepositoryFacts } from '../../contract/taskgit.js';
 import { currentBranch, localBranches, originBranches } from './branches.js';
-import { githubOf } from './github-remote.js';
+import { githubOf } from './github/remote.js';
 import { ORIGIN_HEAD, originRef } from './refs.js';
 import { linesOf, run, runRaw } from './run.js';
 import { looksLikeTaskBranch } from './task/naming.js';
@@ -24,10 +24,6 @@ const withoutUser = (remoteUrl: string): string => remoteUrl.replace(/^([a-z][a-
 /** A submodule's git folder is in the repository around it, which is not its main checkout. */
 export const mainRootOf = (root: string, commonFolder: string): string =>
   basename(commonFolder) === '.git' ? dirname(commonFolder) : root;
-
-/** Tells the GitHub CLI which repository is meant. It might otherwise use another remote, or a company's own GitHub. */
-export const repoFlag = ({ github }: RepositoryFacts): string[] =>
-  github ? ['-R', `github.com/${github.owner}/${github.repo}`] : [];
 
 /** The default branch, as far as the clone knows it. A fetch updates that, so the app has to guess only when offline. */
 async function defaultBranchOf(root: string, mainRoot: string, hasOrigin: boolean): Promise<string> {

@@ -89,17 +89,6 @@ export async function gitPrefix(
 /** Returns git's output without white space at both ends. Fails with git's last error line. */
 export const git = async (folder: string, args: readonly string[]): Promise<string> => (await gitOutput(folder, args)).trim();
 
-/** After the reason for a refused merge, gh suggests options that would bypass it. */
-const GH_ADVICE = /^To .* add the `--\w+` flag\.$/gm;
-
-/** Fails with the CLI's last two error lines that are not just advice. */
-export async function gh(folder: string, args: readonly string[]): Promise<string> {
-  const { ok, stdout, stderr } = await run('gh', folder, args, NETWORK_TIMEOUT_MS);
-  const reason = stderr.replace(GH_ADVICE, '').replace(/^X /, ''); // gh's sign for a failure
-  if (!ok) throw new Error(lastLines(reason, 2) || 'gh failed');
-  return stdout;
-}
-
 /** The lines, without empty ones. */
 export const linesOf = (output: string): string[] => output.split(/\r?\n/).filter(Boolean);
 

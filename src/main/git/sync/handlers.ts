@@ -6,9 +6,9 @@ import type { RepositoryFacts } from '../../../contract/taskgit.js';
 import { numberOf, recordOf } from '../../../contract/values.js';
 import type { Settings } from '../../settings.js';
 import { fetchFailure } from '../fetch.js';
+import { githubState, pullRequestOf } from '../github/overview.js';
 import { originRef, refExists } from '../refs.js';
 import { repository, repositoryProblem } from '../repository.js';
-import { githubState, pullRequestOf } from './github.js';
 import { currentState, defaultBranchState, localBranches, remoteOnlyBranches } from './local.js';
 import { buildSuggestions, type OverviewFacts } from './suggestions.js';
 

@@ -4,7 +4,7 @@ import type { AgentCheckout, RepositoryFacts } from '../../../contract/taskgit.j
 import { createKeyedQueue } from '../../../system/keyed-queue.js';
 import { currentBranch, validBranchName } from '../branches.js';
 import { fetchOrigin } from '../fetch.js';
-import { pullRequestFor } from '../pull-request-view.js';
+import { isOutgrown, pullRequestFor } from '../github/branch-pull-request.js';
 import { originRef } from '../refs.js';
 import { requireRepository } from '../repository.js';
 import { NETWORK_TIMEOUT_MS, run } from '../run.js';
@@ -13,7 +13,6 @@ import { unreadSettings } from '../unread-settings.js';
 import { checkoutOf, findTaskBranch } from './branch.js';
 import { createBranch } from './create-branch.js';
 import { assertTask, branchKey } from './naming.js';
-import { isOutgrown } from './state.js';
 import { createTaskWorktree } from './worktree.js';
 
 /** Otherwise a second start could use a worktree whose files are still being written. */

@@ -4,7 +4,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AllHandlers } from '#contract/channels.js';
 import {
   NEW_COMMITS,
-  type BranchGithubState,
+  type PullRequestLookup,
   type CheckBucket,
   type ChangedFile,
   type DiffMode,
@@ -49,7 +49,7 @@ const stateWith = (change: Partial<TaskRepositoryState> = {}): TaskLocalAnswer =
   ...change,
 });
 
-const github: BranchGithubState = {
+const lookup: PullRequestLookup = {
   gh: { installed: true, authenticated: true, account: null },
   pr: null,
   prError: null,
@@ -57,7 +57,7 @@ const github: BranchGithubState = {
 };
 
 function show(handlers: Partial<AllHandlers>) {
-  fakeQv({ 'taskgit:github-state': () => github, ...handlers });
+  fakeQv({ 'taskgit:github-state': () => lookup, ...handlers });
   return render(<TaskGitSection task={taskOf(4)} />, { wrapper: KitProvider });
 }
 const click = async (name: string) => fireEvent.click(await screen.findByRole('button', { name }));
@@ -67,7 +67,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test.each<[string, TaskLocalAnswer, string[], Partial<BranchGithubState>?]>([
+test.each<[string, TaskLocalAnswer, string[], Partial<PullRequestLookup>?]>([
   ['has 2 inside', { ...noSearch, folder: '/code', repo: null, candidates: ['/a', '/b'] }, ['/a', '/b', 'Change folder']],
   ['/code is not there', { ...noSearch, folder: null, repo: null, missing: '/code is not there.' }, ['Link code folder']],
   ['remote only', stateWith({ branch: { ...branch, local: false, worktree: null } }), ['Changes', 'Create pull request']],
@@ -99,7 +99,7 @@ test.each<[string, TaskLocalAnswer, string[], Partial<BranchGithubState>?]>([
   ['Merged', stateWith(), ['Terminal', 'Changes', 'Commit', 'Create pull request'], { pr: merged, isOutgrown: true }],
   ['Closed', stateWith(), ['Terminal', 'Changes', 'Commit', 'Create pull request'], { pr: { ...pr, state: 'CLOSED' } }],
 ])('where it says "%s", only possible actions are offered', async (text, state, offered, change) => {
-  show({ 'taskgit:local-state': () => state, 'taskgit:github-state': () => ({ ...github, ...change }) });
+  show({ 'taskgit:local-state': () => state, 'taskgit:github-state': () => ({ ...lookup, ...change }) });
   await screen.findByText(text, { exact: false });
   const usable = screen.getAllByRole<HTMLButtonElement>('button').filter(button => !button.disabled);
   expect(usable.map(button => button.textContent).filter(Boolean)).toEqual(offered);
@@ -173,7 +173,7 @@ test('refused pushes of a task that is out of sight are told in one toast, until
 });
 
 test('changes made elsewhere are shown after a failed push and after a Refresh, and coming back to the window loads nothing', async () => {
-  let answer: BranchGithubState = { ...github, pr };
+  let answer: PullRequestLookup = { ...lookup, pr };
   let behind = 0;
   const read = vi.fn<AllHandlers['taskgit:local-state']>(() => stateWith({ branch: { ...branch, ahead: 1, behind } }));
   const push = () => Promise.reject(new Error('Refused.'));
@@ -185,7 +185,7 @@ test('changes made elsewhere are shown after a failed push and after a Refresh, 
   await click('Push');
   await screen.findByText('2 behind');
   screen.getByText('Refused.');
-  answer = { ...github, pr: { ...pr, state: 'MERGED' } };
+  answer = { ...lookup, pr: { ...pr, state: 'MERGED' } };
   await click('Refresh');
   await screen.findByText('Merged');
   expect(screen.queryByText('Refused.')).toBeNull();
@@ -230,7 +230,7 @@ test('while GitHub does not answer, the branch is shown and can be pushed, and n
     remote = true;
     return { branch: branch.name };
   };
-  const waiting: ((state: BranchGithubState) => void)[] = [];
+  const waiting: ((state: PullRequestLookup) => void)[] = [];
   show({
     'taskgit:local-state': () => stateWith({ branch: { ...branch, remote } }),
     'taskgit:github-state': () => new Promise(resolve => waiting.push(resolve)),
@@ -245,7 +245,7 @@ test('while GitHub does not answer, the branch is shown and can be pushed, and n
       .map(button => button.textContent)
       .filter(Boolean),
   ).toEqual(['Terminal', 'Changes', 'Commit']);
-  await act(async () => waiting.forEach(answer => answer(github)));
+  await act(async () => waiting.forEach(answer => answer(lookup)));
   screen.getByRole('button', { name: 'Create pull request' });
 });
 
@@ -269,13 +269,13 @@ test('a new pull request links to the task on its own server, and its text is th
 
 test('a merge includes the pull request as it was when the dialog opened, and a refusal shows what is new', async () => {
   const merge = vi.fn<AllHandlers['taskgit:merge']>(() => Promise.reject(new Error(NEW_COMMITS)));
-  let answer: BranchGithubState = { ...github, pr: { ...pr, headSha: 'seen' } };
+  let answer: PullRequestLookup = { ...lookup, pr: { ...pr, headSha: 'seen' } };
   const state = stateWith({ branch: { ...branch, ahead: 1 } });
   show({ 'taskgit:local-state': () => state, 'taskgit:github-state': () => answer, 'taskgit:merge': merge });
   await click('Merge');
   const dialog = within(await screen.findByRole('dialog'));
   dialog.getByText('GitHub lacks 1 commit of this branch, which will not be merged.');
-  answer = { ...github, pr: { ...pr, headSha: 'pushed', title: 'More' } };
+  answer = { ...lookup, pr: { ...pr, headSha: 'pushed', title: 'More' } };
   const mergeAgain = () => fireEvent.click(dialog.getByRole('button', { name: 'Merge' }));
   mergeAgain();
   await dialog.findByText(NEW_COMMITS);
@@ -289,7 +289,7 @@ test('a merge that GitHub has only queued is not shown as merged, and no section
   const merge = vi.fn(() => pr);
   show({
     'taskgit:local-state': () => stateWith(),
-    'taskgit:github-state': () => (merge.mock.calls.length > 0 ? new Promise<never>(() => {}) : { ...github, pr }),
+    'taskgit:github-state': () => (merge.mock.calls.length > 0 ? new Promise<never>(() => {}) : { ...lookup, pr }),
     'taskgit:merge': merge,
   });
   render(<TaskGitSection task={taskOf(4)} compact />, { wrapper: KitProvider });
@@ -313,7 +313,7 @@ test('the follow-up task of a failing check is not offered again until that task
   fakeQv({
     'api:request': () => ({ ok: true, status: 200, data: followUp('lint', 9, 1) }),
     'taskgit:local-state': () => stateWith(),
-    'taskgit:github-state': () => ({ ...github, pr: failing }),
+    'taskgit:github-state': () => ({ ...lookup, pr: failing }),
     'taskgit:pr-checks': () => ({ available: true, reason: null, checks: [check('unit'), check('lint')] }),
   });
   const sectionWith = (...lint: object[]) => (
@@ -347,7 +347,7 @@ test('the checks stay while newer ones are loaded, and do not change while the p
   let pending = 1;
   show({
     'taskgit:local-state': () => stateWith(),
-    'taskgit:github-state': () => ({ ...github, pr: { ...pr, checks: { ...checks, pending } } }),
+    'taskgit:github-state': () => ({ ...lookup, pr: { ...pr, checks: { ...checks, pending } } }),
     'taskgit:pr-checks': () =>
       new Promise(resolve => answers.push(bucket => resolve({ available: true, reason: null, checks: [check(bucket)] }))),
   });

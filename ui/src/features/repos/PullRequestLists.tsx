@@ -32,8 +32,8 @@ const PullRequestRow = ({ pr, age }: { pr: OverviewPullRequest; age: string }) =
   </li>
 );
 
-export function PullRequestLists({ github, now }: { github: GithubOverview; now: number }) {
-  const { available, account, reason } = github;
+export function PullRequestLists({ lists, now }: { lists: GithubOverview; now: number }) {
+  const { available, account, reason } = lists;
   return (
     <SectionCard
       title="Pull requests"
@@ -45,11 +45,11 @@ export function PullRequestLists({ github, now }: { github: GithubOverview; now:
         LISTS.map(({ title, member, time, empty }) => (
           <section key={member} aria-label={title} className="py-1 not-first:border-t">
             <h3 className="px-3 py-1 text-sm text-muted-foreground">
-              <span className="font-medium text-foreground">{title}</span> {github[member].length}
-              {github[member].length === 0 && ` - ${empty}`}
+              <span className="font-medium text-foreground">{title}</span> {lists[member].length}
+              {lists[member].length === 0 && ` - ${empty}`}
             </h3>
             <ul>
-              {github[member].map(pr => (
+              {lists[member].map(pr => (
                 <PullRequestRow key={pr.number} pr={pr} age={timeAgo(pr[time], now)} />
               ))}
             </ul>

@@ -41,7 +41,7 @@ function Overview({ overview, now }: { overview: RepoOverview; now: number }) {
       <CurrentBranchCard overview={overview} />
       <NextStepsSection overview={overview} />
       <BranchTable overview={overview} now={now} />
-      <PullRequestLists github={overview.github} now={now} />
+      <PullRequestLists lists={overview.github} now={now} />
     </ViewBody>
   );
 }

@@ -64,14 +64,14 @@ function NewPullRequest({ git, state, branch }: PullRequestAreaProps) {
 
 function PullRequestOrHint(props: PullRequestAreaProps) {
   const { git, state, branch } = props;
-  const { github } = git;
+  const { lookup } = git;
   const hint = 'text-muted-foreground';
   if (!state.repo.github)
     return <p className={hint}>The origin remote is not on GitHub, so pull requests are not available here.</p>;
-  if (!github) return <p className={hint}>Asking GitHub about the pull request...</p>;
-  if (!github.gh.installed) return <p className={hint}>Install the GitHub CLI (gh) to open and merge pull requests from here.</p>;
-  if (github.gh.unconfirmed) return <p className={hint}>{SIGN_IN_UNCONFIRMED}</p>;
-  if (!github.gh.authenticated)
+  if (!lookup) return <p className={hint}>Asking GitHub about the pull request...</p>;
+  if (!lookup.gh.installed) return <p className={hint}>Install the GitHub CLI (gh) to open and merge pull requests from here.</p>;
+  if (lookup.gh.unconfirmed) return <p className={hint}>{SIGN_IN_UNCONFIRMED}</p>;
+  if (!lookup.gh.authenticated)
     return (
       <>
         <p className={hint}>
@@ -83,8 +83,8 @@ function PullRequestOrHint(props: PullRequestAreaProps) {
         </ShellButton>
       </>
     );
-  const { pr } = github;
-  const canOpenNext = !pr || pr.state === 'CLOSED' || github.isOutgrown;
+  const { pr } = lookup;
+  const canOpenNext = !pr || pr.state === 'CLOSED' || lookup.isOutgrown;
   return (
     <>
       {pr && <PullRequestCard key={pr.number} git={git} pr={pr} branch={branch} />}
@@ -96,7 +96,7 @@ function PullRequestOrHint(props: PullRequestAreaProps) {
 /** The branch's pull request, the button that creates one, or why that is not possible. */
 export const PullRequestArea = (props: PullRequestAreaProps) => (
   <div className="flex flex-col items-start gap-2 border-t pt-2.5">
-    {props.git.github?.prError && <InlineError message={props.git.github.prError} className="w-full wrap-anywhere" />}
+    {props.git.lookup?.prError && <InlineError message={props.git.lookup.prError} className="w-full wrap-anywhere" />}
     <PullRequestOrHint {...props} />
   </div>
 );

@@ -1,6 +1,6 @@
 import { useCallback, useContext, useEffect, useRef, useState } from 'react';
 import type { TaskIdentity } from '#contract/task.js';
-import type { BranchGithubState, TaskLocalAnswer } from '#contract/taskgit.js';
+import type { PullRequestLookup, TaskLocalAnswer } from '#contract/taskgit.js';
 import { useNewest } from '../../../api/answer.js';
 import { onPageEvent } from '../../../api/page-events.js';
 import { InSight } from '../../../api/poll.js';
@@ -24,7 +24,7 @@ function useTaskIdentity(task: TaskDetail) {
 const mountedSections = new Set<{
   taskUniqId: string;
   follow: (reading: Promise<TaskLocalAnswer>) => Promise<unknown>;
-  forgetGithub: () => void;
+  forgetLookup: () => void;
 }>();
 const sectionsOf = (taskUniqId: string) => [...mountedSections].filter(section => section.taskUniqId === taskUniqId);
 
@@ -38,7 +38,7 @@ export function useTaskGit(task: TaskDetail) {
   const projectKey = task.project.uniq_id;
   const identity = useTaskIdentity(task);
   const [state, setState] = useState<TaskLocalAnswer>();
-  const [known, setKnown] = useState<{ branch: string; github: BranchGithubState }>();
+  const [known, setKnown] = useState<{ branch: string; lookup: PullRequestLookup }>();
   const [loadError, setLoadError] = useState<string | null>(null);
   /** The error of the last action. It stays until the user does something else. */
   const [refusal, setRefusal] = useState<string | null>(null);
@@ -52,22 +52,22 @@ export function useTaskGit(task: TaskDetail) {
     (reading: Promise<TaskLocalAnswer>) => {
       const isNewest = begin();
       const fail = (e: unknown) => isNewest() && setLoadError(sentenceOf(e));
-      async function askGithub(branch: string) {
-        const github = await window.qv.taskGit.githubState(projectKey, branch);
-        if (isNewest()) setKnown({ branch, github });
+      async function lookUpPullRequest(branch: string) {
+        const lookup = await window.qv.taskGit.lookUpPullRequest(projectKey, branch);
+        if (isNewest()) setKnown({ branch, lookup });
       }
       function show(answer: TaskLocalAnswer) {
         if (!isNewest()) return;
         setState(answer);
         setLoadError(null);
-        if (answer.repo && answer.branch) askGithub(answer.branch.name).catch(fail);
+        if (answer.repo && answer.branch) lookUpPullRequest(answer.branch.name).catch(fail);
       }
       return reading.then(show, fail).then(() => isNewest() && setLoading(false));
     },
     [begin, projectKey],
   );
   useEffect(() => {
-    const section = { taskUniqId: identity.taskUniqId, follow, forgetGithub: () => setKnown(undefined) };
+    const section = { taskUniqId: identity.taskUniqId, follow, forgetLookup: () => setKnown(undefined) };
     mountedSections.add(section);
     return () => void mountedSections.delete(section);
   }, [identity, follow]);
@@ -104,7 +104,7 @@ export function useTaskGit(task: TaskDetail) {
       await work();
       toast.dismiss(toastId);
       // GitHub's earlier answer is out of date, and must not offer the same action again.
-      if (action === 'pr' || action === 'merge') sectionsOf(identity.taskUniqId).forEach(section => section.forgetGithub());
+      if (action === 'pr' || action === 'merge') sectionsOf(identity.taskUniqId).forEach(section => section.forgetLookup());
       await readAgain();
       return true;
     } catch (e) {
@@ -124,7 +124,7 @@ export function useTaskGit(task: TaskDetail) {
   const buttonFor = (action: GitAction) => ({ busy: running === action, disabled: running !== null && running !== action });
 
   /** Undefined until GitHub has answered. */
-  const github = state?.repo && state.branch?.name === known?.branch ? known?.github : undefined;
+  const lookup = state?.repo && state.branch?.name === known?.branch ? known?.lookup : undefined;
 
   return {
     box,
@@ -132,7 +132,7 @@ export function useTaskGit(task: TaskDetail) {
     projectKey,
     identity,
     state,
-    github,
+    lookup,
     error: refusal ?? loadError,
     isRefused: refusal !== null,
     loading,

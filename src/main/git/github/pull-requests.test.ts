@@ -6,13 +6,14 @@ import { newFolder } from '../../../../dev/test-folder.js';
 import type { Repository } from '../../../../dev/github/repository.js';
 import { githubRepository, localRepository } from '../../../../dev/test-repository.js';
 import type { GhCliState, PullRequestView } from '../../../contract/taskgit.js';
-import { ghState } from '../gh-state.js';
 import { pushBranch } from '../push.js';
 import { requireRepository } from '../repository.js';
+import { taskBranch } from '../task/naming.js';
+import { taskGitState } from '../task/state.js';
+import { isOutgrown } from './branch-pull-request.js';
 import { pullRequestChecks } from './checks.js';
-import { taskBranch } from './naming.js';
+import { ghState } from './gh.js';
 import { createPullRequest, mergePullRequest } from './pull-requests.js';
-import { isOutgrown, taskGitState } from './state.js';
 
 const task = { taskUniqId: 'u7', taskKey: 'WEB-7', caseNo: 7, title: 'Login' };
 const BRANCH = 'WEB-7-login';

@@ -1,6 +1,6 @@
 // Finds the GitHub repository to which a remote leads.
-import type { RepositoryFacts } from '../../contract/taskgit.js';
-import { run } from '../../system/run.js';
+import type { RepositoryFacts } from '../../../contract/taskgit.js';
+import { run } from '../../../system/run.js';
 
 const GITHUB_URL = /(?<![a-z0-9-])github\.com(?::\d+)?[:/]([^/\s]+)\/([^/\s]+?)(?:\.git)?\/?$/i;
 /** ssh.github.com also works where only the web's port is open. */

@@ -1,15 +1,6 @@
 // Reads the GitHub CLI's output about pull requests and their checks.
-import type { CheckBucket, CheckCounts, PullRequestView, RepositoryFacts } from '../../contract/taskgit.js';
-import { listOf, numberOf, recordOf, textOf } from '../../contract/values.js';
-import { ghState } from './gh-state.js';
-import { repoFlag } from './repository.js';
-import { gh } from './run.js';
-
-const PR_FIELDS =
-  'number,title,url,state,isDraft,mergeable,mergeStateStatus,reviewDecision,baseRefName,headRefName,headRefOid,statusCheckRollup';
-
-/** How many pull requests are searched for a branch's own. */
-const MAX_SAME_NAME = 20;
+import type { CheckBucket, CheckCounts, PullRequestView } from '../../../contract/taskgit.js';
+import { listOf, numberOf, recordOf, textOf } from '../../../contract/values.js';
 
 const BUCKETS_BY_OUTCOME = new Map<string, CheckBucket>([
   ['SUCCESS', 'pass'],
@@ -67,18 +58,7 @@ export function prView(value: unknown): PullRequestView {
 }
 
 /** Anybody can give a branch of a fork the name of one of ours, so only the user's own fork counts like origin. */
-const PR_ORIGIN_FIELDS = 'isCrossRepository,author';
 export function isFromOrigin(value: unknown, account: string | null): boolean {
   const { isCrossRepository, author } = recordOf(value);
   return isCrossRepository !== true || (account !== null && recordOf(author)['login'] === account);
-}
-
-/** The newest pull request of the branch, whatever its state. Fails with the CLI's error. */
-export async function pullRequestFor(repo: RepositoryFacts, head: string): Promise<PullRequestView | null> {
-  const fields = ['--json', `${PR_FIELDS},${PR_ORIGIN_FIELDS}`];
-  const limit = ['--limit', String(MAX_SAME_NAME)];
-  const rows = await gh(repo.root, ['pr', 'list', ...repoFlag(repo), '--head', head, '--state', 'all', ...limit, ...fields]);
-  const { account } = await ghState();
-  const newest = listOf(jsonOf(rows)).find(row => isFromOrigin(row, account));
-  return newest ? prView(newest) : null;
 }

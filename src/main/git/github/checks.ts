@@ -6,11 +6,11 @@ import {
   type RepositoryFacts,
 } from '../../../contract/taskgit.js';
 import { listOf, recordOf, textOf } from '../../../contract/values.js';
-import { ghState } from '../gh-state.js';
-import { checkOutcome, jsonOf } from '../pull-request-view.js';
-import { repoFlag, repository } from '../repository.js';
-import { NETWORK_TIMEOUT_MS, gh, lastLines, run } from '../run.js';
-import { isPositiveInteger } from './naming.js';
+import { repository } from '../repository.js';
+import { NETWORK_TIMEOUT_MS, lastLines, run } from '../run.js';
+import { isPositiveInteger } from '../task/naming.js';
+import { gh, ghState, repoFlag } from './gh.js';
+import { checkOutcome, jsonOf } from './pull-request-view.js';
 
 const PR_CHECK_FIELDS = 'name,state,link,bucket,workflow';
 const PR_CHECK_BUCKETS: CheckBucket[] = ['pass', 'fail', 'pending', 'skipping', 'cancel'];

@@ -1,8 +1,8 @@
-// Whether the GitHub CLI is installed and signed in. The CLI does the sign-in itself: the app never sees its token.
+// The GitHub CLI. The user signs it in, and the app never sees its token.
 import { tmpdir } from 'node:os';
-import type { GhCliState } from '../../contract/taskgit.js';
-import { remembered } from '../../system/remembered.js';
-import { NETWORK_TIMEOUT_MS, run, runRaw } from './run.js';
+import type { GhCliState, RepositoryFacts } from '../../../contract/taskgit.js';
+import { remembered } from '../../../system/remembered.js';
+import { NETWORK_TIMEOUT_MS, lastLines, run, runRaw } from '../run.js';
 
 /** Kept for a while, since `gh auth status` uses the network. */
 const GH_AUTH_CACHE_MS = 60_000;
@@ -25,4 +25,20 @@ async function askGh(): Promise<GhCliState> {
   return { installed: true, authenticated: false, account: null, ...(!NO_SIGN_IN.test(printed) && { unconfirmed: true }) };
 }
 
+/** Whether the CLI is installed and signed in. */
 export const ghState = remembered(GH_AUTH_CACHE_MS, askGh);
+
+/** Tells the CLI which repository is meant. It might otherwise use another remote, or a company's own GitHub. */
+export const repoFlag = ({ github }: RepositoryFacts): string[] =>
+  github ? ['-R', `github.com/${github.owner}/${github.repo}`] : [];
+
+/** After the reason for a refused merge, gh suggests options that would bypass it. */
+const GH_ADVICE = /^To .* add the `--\w+` flag\.$/gm;
+
+/** Fails with the CLI's last two error lines that are not just advice. */
+export async function gh(folder: string, args: readonly string[]): Promise<string> {
+  const { ok, stdout, stderr } = await run('gh', folder, args, NETWORK_TIMEOUT_MS);
+  const reason = stderr.replace(GH_ADVICE, '').replace(/^X /, ''); // gh's sign for a failure
+  if (!ok) throw new Error(lastLines(reason, 2) || 'gh failed');
+  return stdout;
+}

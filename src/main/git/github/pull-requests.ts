@@ -9,12 +9,14 @@ import {
   type RepositoryFacts,
 } from '../../../contract/taskgit.js';
 import { validBranchName } from '../branches.js';
-import { jsonOf, prView, pullRequestFor } from '../pull-request-view.js';
 import { pushBranch } from '../push.js';
 import { localRef, refExists } from '../refs.js';
-import { repoFlag, repository } from '../repository.js';
-import { NETWORK_TIMEOUT_MS, gh, run } from '../run.js';
-import { isPositiveInteger } from './naming.js';
+import { repository } from '../repository.js';
+import { NETWORK_TIMEOUT_MS, run } from '../run.js';
+import { isPositiveInteger } from '../task/naming.js';
+import { pullRequestFor } from './branch-pull-request.js';
+import { gh, repoFlag } from './gh.js';
+import { jsonOf, prView } from './pull-request-view.js';
 
 /** Older versions of gh do not have this option. */
 const MATCH_HEAD = '--match-head-commit';

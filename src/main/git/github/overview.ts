@@ -3,10 +3,8 @@ import { sentenceOf } from '../../../contract/channel.js';
 import type { GithubOverview, OverviewPullRequest } from '../../../contract/reposync.js';
 import { SIGN_IN_UNCONFIRMED, type RepositoryFacts } from '../../../contract/taskgit.js';
 import { listOf, recordOf, textOf } from '../../../contract/values.js';
-import { ghState } from '../gh-state.js';
-import { isFromOrigin, prView } from '../pull-request-view.js';
-import { repoFlag } from '../repository.js';
-import { gh } from '../run.js';
+import { gh, ghState, repoFlag } from './gh.js';
+import { isFromOrigin, prView } from './pull-request-view.js';
 
 const PR_LIST_LIMIT = 100;
 const OPEN_PR_LIST_LIMIT = 300;
