@@ -92,67 +92,26 @@ const licensesOfFonts: Plugin = {
   },
 };
 
-/** Changes a library's code. Once a release has other code, the build stops, as its fault may have been mended. */
-function changeLibrary(id: RegExp, changes: [from: string | RegExp, to: string][]): Plugin {
-  return {
-    name: `change-${id.source}`,
-    apply: 'build',
-    transform: {
-      filter: { id },
-      handler(code) {
-        for (const [from, to] of changes) {
-          const changed = code.replaceAll(from, to);
-          if (changed === code) this.error(`This has changed: ${from}. If the library's fault is mended, its changes can go.`);
-          code = changed;
-        }
-        return { code, map: null };
-      },
-    },
-  };
-}
-
 /**
  * The scroll area's library checks a moving area in every frame, and never stops if the area is closed meanwhile:
  * https://github.com/radix-ui/primitives/issues/1973. The browser's own scroll bars would take up width, so that the content
  * would no longer be in line with the headers above.
  */
-const closedScrollAreasRest = changeLibrary(/react-scroll-area/, [
-  [
-    /const removeUnlinkedScrollListenerRef = (\w+)\.useRef\(.*?\);/g,
-    '$& $1.useEffect(() => () => removeUnlinkedScrollListenerRef.current?.(), []);',
-  ],
-]);
-
-const BUFFER = 'this._terminal.buffer.active';
-const COLUMNS = 'this._terminal.cols';
-const continuesLine = (row: string) => `${row}>0&&${BUFFER}.getLine(${row})?.isWrapped`;
-
-/**
- * For each row of a long line, the terminal's search begins again at the start of the line, so that one of 300 kB stops the window
- * for many seconds: https://github.com/xtermjs/xterm.js/issues/6148.
- *
- * The library comes minified. Where a row is searched, `s` and `a` are the row and the column at which that begins, `u` is the
- * whole line: its text `p` and where each of its rows begins there, `T`. `v` is the place of the column in that text, and `n` the
- * options. Where the rows are counted, `h` or `p` is the next one, or `T` on the way up, and the options are `i` or `t`.
- */
-const longLinesAreSearchedOnce = changeLibrary(/addon-search/, [
-  // A line is searched from its first row. Only a search for whole words, which gives up at a part of a word, needs the others.
-  ['s.startRow=h,s.startCol=0,a=', `$&${continuesLine('h')}&&!i?.wholeWord?void 0:`],
-  ['h.startRow=p,h.startCol=0,u=', `$&${continuesLine('p')}&&!t?.wholeWord?void 0:`],
-  // The way back to the first row is a loop. It was one call inside the other, which ended in "Maximum call stack size exceeded".
-  [`if(${BUFFER}.getLine(s)?.isWrapped)`, `while(${continuesLine('s')})`],
-  [`return t.startRow--,t.startCol+=${COLUMNS},this._findInLine(e,t,n)`, `s--,a+=${COLUMNS}`],
-  // Each match read all cells before it, and wrote the whole line in small letters.
-  [
-    'v=this._bufferColsToStringOffset(s,a)',
-    `r=Math.min(Math.floor(a/${COLUMNS}),T.length-1),v=T[r]+this._bufferColsToStringOffset(s+r,Math.min(a-r*${COLUMNS},${COLUMNS}))`,
-  ],
-  ['E=n.caseSensitive?p:p.toLowerCase()', 'E=n.caseSensitive?p:u[2]??=p.toLowerCase()'],
-  // After its last row, a full terminal answers the first one again. If both belong to long lines, that went on for ever.
-  [`h=${BUFFER}.getLine(t+1)`, `h=t+1<${BUFFER}.length&&${BUFFER}.getLine(t+1)`],
-  // "Previous match" also goes on to the matches further down in the line where it began.
-  ['T>=s&&', 'T>=0&&'],
-]);
+function closedScrollAreasRest(): Plugin {
+  const watch = /const removeUnlinkedScrollListenerRef = (\w+)\.useRef\(.*?\);/;
+  const endOfWatch = '$& $1.useEffect(() => () => removeUnlinkedScrollListenerRef.current?.(), []);';
+  return {
+    name: 'closed-scroll-areas-rest',
+    apply: 'build',
+    transform: {
+      filter: { id: /react-scroll-area/ },
+      handler(code) {
+        if (!watch.test(code)) this.error('The scroll area has changed. If its fault is mended, this plugin can go.');
+        return { code: code.replace(watch, endOfWatch), map: null };
+      },
+    },
+  };
+}
 
 /** Tests a file's path inside the project. The folders above it may have any name, such as "ui" or "src/contracts". */
 const inProject = (pattern: RegExp) => (file: string) => pattern.test(relative(import.meta.dirname, file));
@@ -162,15 +121,7 @@ export default defineConfig({
   publicDir: 'ui/public',
   // The app's pages reach the development server under this name: QV_DESKTOP_UI_DEV_URL.
   server: { ws: { protocol: 'ws', host: 'quorvel-ui.localhost', clientPort: 80 } },
-  plugins: [
-    react(),
-    tailwind(),
-    pagesAtTheTop(),
-    inlineScriptsAsFiles(),
-    licensesOfFonts,
-    closedScrollAreasRest,
-    longLinesAreSearchedOnce,
-  ],
+  plugins: [react(), tailwind(), pagesAtTheTop(), inlineScriptsAsFiles(), licensesOfFonts, closedScrollAreasRest()],
   worker: { format: 'es' }, // so that a worker also loads grammars only when it needs them
   build: {
     outDir: 'ui/out',

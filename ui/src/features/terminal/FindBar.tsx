@@ -3,16 +3,8 @@ import { ArrowDown, ArrowUp, X } from 'lucide-react';
 import { IconButton } from '../../kit/icon-button.js';
 import { TextField } from '../../kit/text-field.js';
 import { matchesBinding } from '../../shared/shortcuts/dispatch.js';
+import type { SearchDirection } from './terminal-search.js';
 import type { Widget } from './widget.js';
-
-/** The terminal is dark in both themes, and the widget accepts only hex colours. */
-const decorations = {
-  matchBackground: '#5c3a14',
-  matchOverviewRuler: '#5c3a14',
-  activeMatchBackground: '#9e5a10',
-  activeMatchBorder: '#f47722',
-  activeMatchColorOverviewRuler: '#f47722',
-};
 
 export interface FindBarProps {
   widget: Widget;
@@ -26,12 +18,11 @@ export function FindBar({ widget: { terminal, search }, fieldRef, text, onText, 
   const [nothingFound, setNothingFound] = useState(false);
 
   function clear(): void {
-    search.clearDecorations();
-    terminal.clearSelection();
+    search.clear();
     setNothingFound(false);
   }
-  function find(direction: 'findNext' | 'findPrevious', wanted = text, incremental = false): void {
-    if (wanted) setNothingFound(!search[direction](wanted, { incremental, decorations }));
+  function find(direction: SearchDirection, wanted = text): void {
+    if (wanted) setNothingFound(!search.find(wanted, direction));
     else clear();
   }
   function close(): void {
@@ -42,7 +33,7 @@ export function FindBar({ widget: { terminal, search }, fieldRef, text, onText, 
   function onFieldKey(event: KeyboardEvent<HTMLInputElement>): void {
     if (event.nativeEvent.isComposing) return;
     if (matchesBinding('terminal.find', event)) event.currentTarget.select();
-    else if (event.key === 'Enter') find(event.shiftKey ? 'findPrevious' : 'findNext');
+    else if (event.key === 'Enter') find(event.shiftKey ? 'previous' : 'next');
     else return;
     event.preventDefault();
   }
@@ -63,7 +54,7 @@ export function FindBar({ widget: { terminal, search }, fieldRef, text, onText, 
         value={text}
         onChange={({ target }) => {
           onText(target.value);
-          find('findNext', target.value, true);
+          find('here', target.value);
         }}
         onKeyDown={onFieldKey}
         trailing={
@@ -73,14 +64,8 @@ export function FindBar({ widget: { terminal, search }, fieldRef, text, onText, 
         }
         className="mr-0.5"
       />
-      <IconButton
-        label="Previous match"
-        shortcut="Shift+Enter"
-        size="sm"
-        icon={<ArrowUp />}
-        onClick={() => find('findPrevious')}
-      />
-      <IconButton label="Next match" shortcut="Enter" size="sm" icon={<ArrowDown />} onClick={() => find('findNext')} />
+      <IconButton label="Previous match" shortcut="Shift+Enter" size="sm" icon={<ArrowUp />} onClick={() => find('previous')} />
+      <IconButton label="Next match" shortcut="Enter" size="sm" icon={<ArrowDown />} onClick={() => find('next')} />
       <IconButton label="Close find" shortcut="Esc" size="sm" icon={<X />} onClick={close} />
     </div>
   );

@@ -3,13 +3,13 @@ import '@fontsource-variable/cascadia-code/wght.css';
 import '@xterm/xterm/css/xterm.css';
 import './widget.css';
 import { FitAddon } from '@xterm/addon-fit';
-import { SearchAddon } from '@xterm/addon-search';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal } from '@xterm/xterm';
 import { cleanPastes } from './clipboard.js';
 import { sendText } from './input-method.js';
 import { openLink, openProgramLink } from './links.js';
+import { createTerminalSearch, type TerminalSearch } from './terminal-search.js';
 import { subscribeTheme, terminalThemeColors } from '../../stores/theme.js';
 
 /** The first one is bundled. Unlike the app's code font it has the characters that draw frames and blocks, and they join without gaps. */
@@ -25,7 +25,7 @@ await document.fonts.load(`${FONT_SIZE}px ${FONT_FAMILY}`, FONT_SAMPLE).catch(()
 
 export interface Widget {
   terminal: Terminal;
-  search: SearchAddon;
+  search: TerminalSearch;
   /** Takes as many columns and rows as the box has room for. */
   fit: () => void;
   dispose: () => void;
@@ -42,8 +42,8 @@ export function openWidget(box: HTMLElement, frame: HTMLElement): Widget {
     linkHandler: { activate: (event, url, range) => openProgramLink(event, url, range, terminal) },
     allowProposedApi: true, // for the newer character widths and the highlights of a search
   });
-  const [fitter, search] = [new FitAddon(), new SearchAddon()];
-  for (const addon of [fitter, search, new Unicode11Addon(), new WebLinksAddon(openLink)]) terminal.loadAddon(addon);
+  const fitter = new FitAddon();
+  for (const addon of [fitter, new Unicode11Addon(), new WebLinksAddon(openLink)]) terminal.loadAddon(addon);
   terminal.unicode.activeVersion = '11'; // without it, an emoji overlaps the letter after it
 
   function applyColors(): void {
@@ -61,6 +61,7 @@ export function openWidget(box: HTMLElement, frame: HTMLElement): Widget {
   cleanPastes(terminal);
   sendText(terminal);
   fitter.fit();
+  const search = createTerminalSearch(terminal);
 
   return {
     terminal,
@@ -68,6 +69,7 @@ export function openWidget(box: HTMLElement, frame: HTMLElement): Widget {
     fit: () => fitter.fit(),
     dispose() {
       stopColors();
+      search.clear();
       terminal.dispose();
     },
   };
