@@ -4,7 +4,7 @@ import axe from 'axe-core';
 import type { Locator } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { createSampleProject, type SampleProject } from '../dev/demo/sample-project.js';
-import { SCREEN_TITLES } from '../ui/src/stores/tabs.js';
+import { TAB_KINDS } from '../ui/src/stores/tabs.js';
 import { app, beforeStart, button, choose, hasFocus, page, startAnew, withSampleData } from './signed-in.js';
 
 let project: SampleProject;
@@ -24,7 +24,9 @@ interface Screen {
 }
 
 /** The Agent Board and the settings are listed below, part by part. */
-const PLAIN_KINDS = Object.keys(SCREEN_TITLES).filter(kind => !['agents', 'settings'].includes(kind));
+const PLAIN_KINDS = Object.entries(TAB_KINDS).flatMap(([kind, about]) =>
+  'title' in about && !['agents', 'settings'].includes(kind) ? kind : [],
+);
 const BOARD_MODES = ['workspaces', 'tasks', 'reports'];
 const SECTIONS = ['general', 'theme', 'account', 'accounts', 'agents', 'folders', 'integrations', 'storage', 'shortcuts'];
 

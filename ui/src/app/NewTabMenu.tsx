@@ -15,7 +15,7 @@ import { useBindings } from '../shared/shortcuts/user-bindings.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { agentEntry, missingAgents, workspaceEntry } from '../shared/agents/tool-entries.js';
 import { useAccountsOf } from '../stores/agent-accounts.js';
-import { SCREEN_TITLES } from '../stores/tabs.js';
+import { TAB_KINDS } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { activeTerminalFolder } from './open-shell.js';
 
@@ -91,7 +91,7 @@ const fixedEntries: CommandEntry[] = [
 
 const viewEntries: CommandEntry[] = (['tasks', 'board', 'agents'] as const).map(kind => ({
   id: `view-${kind}`,
-  label: SCREEN_TITLES[kind],
+  label: TAB_KINDS[kind].title,
   icon: <TabIcon kind={kind} className="size-4" />,
   onSelect: () => openTab({ kind }),
 }));

@@ -4,7 +4,7 @@ import { Count } from '../kit/badge.js';
 import { IconButton } from '../kit/icon-button.js';
 import { ScrollArea } from '../kit/scroll-area.js';
 import { inboxUnreadCount, useInbox } from '../stores/inbox.js';
-import { SCREEN_TITLES, type ScreenKind, type Tab, type TabKind } from '../stores/tabs.js';
+import { TAB_KINDS, type ScreenKind, type Tab, type TabKind } from '../stores/tabs.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { TabIcon } from '../shared/tabs/TabIcon.js';
 import { AppMenuButton } from './AppMenuButton.js';
@@ -52,7 +52,7 @@ function Views({ activeKind }: { activeKind: TabKind | undefined }) {
           trailing={kind === 'inbox' && <UnreadCount />}
           onClick={() => openTab({ kind })}
         >
-          {SCREEN_TITLES[kind]}
+          {TAB_KINDS[kind].title}
         </SidebarEntry>
       ))}
     </nav>

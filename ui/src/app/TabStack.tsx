@@ -5,7 +5,7 @@ import { afterFocusReturn, isTextField } from '../kit/focus-return.js';
 import { giveKeysToList } from '../kit/scroll-keys.js';
 import { ViewErrorBoundary } from '../shared/tabs/ViewErrorBoundary.js';
 import { ViewSkeleton } from '../shared/tabs/ViewSkeleton.js';
-import { showsDevServer, type Tab, type TabKind } from '../stores/tabs.js';
+import { aboutKind, showsDevServer, type Tab } from '../stores/tabs.js';
 import { BOX } from './follow-writing.js';
 import { TabView } from './TabView.js';
 
@@ -21,15 +21,12 @@ export interface TabStackProps {
 export const MAIN_PLACE = '[anchor-name:--main-pane]';
 export const SPLIT_PLACE = '[anchor-name:--split-pane]';
 
-/** The kinds of tabs whose embedded pages keep their size while hidden. */
-const GO_ON_UNSEEN: readonly TabKind[] = ['web', 'preview'];
-
 function hidden(tab: Tab): { className: string; inert?: true } {
   // Agents work in previews that are out of sight. An invisible page gets no animation frames and no screenshots, and with
   // `opacity: 0` every second screenshot fails. With a filter, the browser still draws the page.
   if (showsDevServer(tab)) return { className: '-z-1 [filter:opacity(0)]', inert: true };
   // `content-visibility` is the fastest way to hide a tab. `visibility` is inherited, so it would restyle every element in it.
-  return { className: GO_ON_UNSEEN.includes(tab.kind) ? 'invisible' : '-z-1 [content-visibility:hidden]' };
+  return { className: aboutKind(tab.kind).embeds ? 'invisible' : '-z-1 [content-visibility:hidden]' };
 }
 
 /** A tab that comes into sight takes the focus from these places. */

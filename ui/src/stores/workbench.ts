@@ -8,7 +8,7 @@ import type { ProjectSummary } from '../api/projects.js';
 import { isV4, sourceOf, type Source } from '../api/source.js';
 import type { TaskDetail } from '../api/task-detail.js';
 import { persistedIn } from './stored-values.js';
-import { HOME_TAB, completeTab, readTab, type NewTab, type Tab, type TabKind, type TabParams } from './tabs.js';
+import { HOME_TAB, aboutKind, completeTab, readTab, type NewTab, type Tab, type TabParams } from './tabs.js';
 import { isTerminalRunning, killTabTerminalSessions, tabOfTerminal, terminalOfProcess } from './terminal-sessions.js';
 
 /** An agent's session that the details pane continues in a terminal. */
@@ -49,9 +49,6 @@ function resumed(target: ResumeTarget): ResumedSession {
   }
   return { ...target, sessionKey: resumeKey(uuid, target.fork) };
 }
-
-/** The kinds of tabs from which a session can be resumed. The details pane shows it beside them. */
-export const RESUME_TAB_KINDS: readonly TabKind[] = ['agents', 'task', 'threads', 'board'];
 
 /** The part of the state that is stored and restored after a restart. */
 interface Saved {
@@ -109,16 +106,8 @@ const initial: Saved = {
   project: null,
 };
 
-/** What a restored terminal does without. It starts its tool again, but an agent must never start work unasked. */
-const ORDERS: string[] = ['prompt', 'purpose', 'autoApprove', 'startHidden', 'unasked'] satisfies (keyof TabParams<'terminal'>)[];
-
-function withoutOrders(tab: Tab): Tab {
-  if (tab.kind !== 'terminal' || !tab.params) return tab;
-  return { ...tab, params: Object.fromEntries(Object.entries(tab.params).filter(([name]) => !ORDERS.includes(name))) };
-}
-
 const savedOf = ({ tabs, activeTabId, splitTabId, leftCollapsed, rightCollapsed, project }: Saved): Saved => ({
-  tabs: tabs.map(withoutOrders),
+  tabs: tabs.flatMap(tab => readTab(tab) ?? []), // without the orders to agents
   activeTabId,
   splitTabId,
   leftCollapsed,
@@ -140,14 +129,14 @@ function restored(stored: unknown): Saved {
   const kept = readable.length > 0 ? readable : [HOME_TAB];
   const keptId = (id: unknown) => kept.find(tab => tab.id === id)?.id;
   const active = keptId(activeTabId) ?? kept[0]!.id;
-  return savedOf({
+  return {
     tabs: kept,
     activeTabId: active,
     splitTabId: splitTabId === active ? null : (keptId(splitTabId) ?? null),
     leftCollapsed: leftCollapsed === true,
     rightCollapsed: rightCollapsed === true,
     project: readProject(project),
-  });
+  };
 }
 
 export const useWorkbench = create<Workbench>()(
@@ -287,4 +276,4 @@ export const isKindInSight = (kind: Tab['kind']): boolean => {
 
 /** Whether the active tab allows the details pane to show the resumed session. */
 export const isResumeShown = ({ tabs, activeTabId }: Pick<Workbench, 'tabs' | 'activeTabId'>): boolean =>
-  tabs.some(({ id, kind }) => id === activeTabId && RESUME_TAB_KINDS.includes(kind));
+  tabs.some(({ id, kind }) => id === activeTabId && aboutKind(kind).resumes);

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { sourceOf } from '../../api/source.js';
 import { lazyView } from '../../shared/tabs/lazy-view.js';
-import type { Tab, TabKind } from '../../stores/tabs.js';
-import { RESUME_TAB_KINDS, useWorkbench } from '../../stores/workbench.js';
+import { aboutKind, type Tab } from '../../stores/tabs.js';
+import { useWorkbench } from '../../stores/workbench.js';
 import { TypeAhead } from '../TypeAhead.js';
 
 const LiveChanges = lazyView(async () => (await import('./LiveChanges.js')).LiveChanges);
@@ -11,9 +11,6 @@ const ResumePane = lazyView(async () => (await import('./ResumePane.js')).Resume
 const TerminalInfo = lazyView(async () => (await import('./TerminalInfo.js')).TerminalInfo);
 const TaskQuickView = lazyView(async () => (await import('./TaskQuickView.js')).TaskQuickView);
 const TaskSummary = lazyView(async () => (await import('./TaskSummary.js')).TaskSummary);
-
-/** In these tabs, a chosen task is shown in the details pane. */
-const QUICK_TASK_TAB_KINDS: readonly TabKind[] = ['tasks', 'board', 'mywork'];
 
 /**
  * Shows what belongs to the active tab: a resumed session, the task that was chosen in a list, facts about the tab, or else what
@@ -24,7 +21,7 @@ export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
   const task = useWorkbench(state => state.quickTask);
   const project = useWorkbench(state => state.project);
   const resumeTarget = useWorkbench(state => state.resumeTarget);
-  if (resumeTarget && RESUME_TAB_KINDS.includes(kind)) {
+  if (resumeTarget && aboutKind(kind).resumes) {
     const { uuid, sessionKey } = resumeTarget;
     return (
       <TypeAhead key={uuid} sessionKey={sessionKey}>
@@ -32,7 +29,7 @@ export function ContextPanel({ tab }: { tab: Tab }): ReactNode {
       </TypeAhead>
     );
   }
-  if (task && QUICK_TASK_TAB_KINDS.includes(kind))
+  if (task && aboutKind(kind).showsTask)
     return <TaskQuickView key={`${task.source} ${task.id}`} taskId={task.id} source={task.source} />;
   if (kind === 'task' && params?.taskId) return <TaskSummary key={tab.id} taskId={params.taskId} source={sourceOf(params)} />;
   if (tab.kind === 'terminal') return <TerminalInfo key={tab.id} tab={tab} />;

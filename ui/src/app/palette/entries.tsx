@@ -12,7 +12,7 @@ import { GO_TO_VIEWS, type ShortcutId } from '../../shared/shortcuts/commands.js
 import { runShortcut } from '../../shared/shortcuts/dispatch.js';
 import type { Bindings } from '../../shared/shortcuts/user-bindings.js';
 import { TabIcon } from '../../shared/tabs/TabIcon.js';
-import { SCREEN_TITLES, type Tab } from '../../stores/tabs.js';
+import { TAB_KINDS, type Tab } from '../../stores/tabs.js';
 import { openHomeChat, useHomeChat } from '../../stores/chat/home-chat.js';
 import { useWorkbench } from '../../stores/workbench.js';
 import { activeTerminalFolder, openShell } from '../open-shell.js';
@@ -38,8 +38,8 @@ export function taskEntry({ id, case_no, title, status_name }: TaskHit, project:
 export const viewEntries = (bindings: Bindings): CommandEntry[] =>
   GO_TO_VIEWS.map(({ command, kind }) => ({
     id: command,
-    label: `Go to ${SCREEN_TITLES[kind]}`,
-    keywords: ['open', 'view', SCREEN_TITLES[kind]],
+    label: `Go to ${TAB_KINDS[kind].title}`,
+    keywords: ['open', 'view', TAB_KINDS[kind].title],
     icon: <TabIcon kind={kind} />,
     hint: keysOf(bindings, command),
     onSelect: () => openTab({ kind }),

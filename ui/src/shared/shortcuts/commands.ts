@@ -1,5 +1,5 @@
 // All keyboard commands. A key press runs the first one that matches.
-import { SCREEN_TITLES, type ScreenKind } from '../../stores/tabs.js';
+import { TAB_KINDS, type ScreenKind } from '../../stores/tabs.js';
 import {
   MOD_KEY_LABEL,
   SPLIT_DOWN_BINDING,
@@ -49,7 +49,7 @@ export const GO_TO_VIEWS = Object.entries<ViewWithKey>(VIEW_KEYS).map(
 
 const goTo = GO_TO_VIEWS.map(
   ({ command, kind, key }) =>
-    ({ id: command, label: SCREEN_TITLES[kind], group: 'goto', when: 'idle', binding: key, singleKeySwitch: true }) as const,
+    ({ id: command, label: TAB_KINDS[kind].title, group: 'goto', when: 'idle', binding: key, singleKeySwitch: true }) as const,
 );
 
 const general = { group: 'general', when: 'always' } as const;
