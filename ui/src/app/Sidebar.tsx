@@ -29,7 +29,10 @@ const SIDEBAR_VIEWS: readonly ScreenKind[] = [
   'threads',
   'inbox',
   'automations',
+  'wiki',
 ];
+/** Tabs of the views above are left out, but for the wiki, which stands beside its pages. */
+const isUnderOpenTabs = ({ kind }: Tab) => kind === 'wiki' || !SIDEBAR_VIEWS.some(view => view === kind);
 
 /** The id of web tabs from earlier versions, whose page no longer exists. Storage can still contain one. */
 const RETIRED_WEB_TAB_ID = 'web-agents';
@@ -44,7 +47,7 @@ function Views({ activeKind }: { activeKind: TabKind | undefined }) {
   const openTab = useWorkbench(state => state.openTab);
   return (
     <nav aria-label="Views" className="flex min-h-0 flex-initial flex-col overflow-y-auto px-2">
-      {[...SIDEBAR_VIEWS, 'wiki' as const].map(kind => (
+      {SIDEBAR_VIEWS.map(kind => (
         <SidebarEntry
           key={kind}
           icon={<TabIcon kind={kind} />}
@@ -59,9 +62,8 @@ function Views({ activeKind }: { activeKind: TabKind | undefined }) {
   );
 }
 
-/** The tabs that belong to no view above, and all wiki tabs. */
 function OpenTabs({ tabs, activeTabId }: { tabs: readonly Tab[]; activeTabId: string }) {
-  const others = tabs.filter(tab => !isRetired(tab) && !SIDEBAR_VIEWS.some(kind => kind === tab.kind));
+  const others = tabs.filter(tab => !isRetired(tab) && isUnderOpenTabs(tab));
   return (
     <>
       <h2 className="flex h-7 flex-none items-end px-4 pb-1 text-xs font-medium text-muted-foreground">Open tabs</h2>
