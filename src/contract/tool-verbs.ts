@@ -26,6 +26,7 @@ const VERBS = {
   rename: { does: 'update', forms: ['Rename', 'Renaming', 'Renamed'] },
   reorder: { does: 'update', forms: ['Reorder', 'Reordering', 'Reordered'] },
   decide: { does: 'update' },
+  // "find_wiki_people" looks for people to mention or assign, so agents with read-only access do not get it.
   find: { does: 'update' },
   request: { does: 'update' },
   resolve: { does: 'update' },
