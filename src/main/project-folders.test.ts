@@ -79,7 +79,10 @@ test('a folder that contained a repository and is empty now counts as missing, u
   const getFolder = folderHandlers(folders)['folder:get'];
   expect(await getFolder('p1')).toBe(disk);
   rmSync(join(disk, '.git'), { recursive: true });
-  await expect(getFolder('p1')).rejects.toThrow(`The project's code folder ${disk} is empty, though it held a repository.`);
+  const isEmpty = `The project's code folder ${disk} is empty, though it held a repository.`;
+  await expect(getFolder('p1')).rejects.toThrow(isEmpty);
+  mkdirSync(join(disk, '.quorvel')); // an agent has been started there
+  await expect(getFolder('p1')).rejects.toThrow(isEmpty);
   await link('p1', disk);
   expect(await getFolder('p1')).toBe(disk);
 });

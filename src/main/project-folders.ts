@@ -6,6 +6,8 @@ import { join } from 'node:path';
 import type { Handlers } from '../contract/channels.js';
 import { listOf, recordOf, textOf } from '../contract/values.js';
 import type { AppWindow, Dialogs } from '../platform/platform.js';
+import { isFolder } from '../system/is-folder.js';
+import { AGENT_FILES_DIR } from './git/marker.js';
 import { repositoriesBelow, repositoryProblem, topFolder } from './git/repository.js';
 import { withOwnId } from './git/task/naming.js';
 import type { Settings } from './settings.js';
@@ -30,8 +32,8 @@ export interface FolderResolution {
 }
 
 /** The disk may not be connected, so this differs from a project without a folder. */
-export const missingFolder = (folder: string): string =>
-  `The project's code folder ${folder} is ${existsSync(folder) ? 'empty, though it held a repository' : 'not there'}. Connect its disk, or link another folder in the Git section of a task.`;
+const missingFolder = (folder: string): string =>
+  `The project's code folder ${folder} is ${isFolder(folder) ? 'empty, though it held a repository' : 'not there'}. Connect its disk, or link another folder in the Git section of a task.`;
 
 export type ProjectFolders = ReturnType<typeof createProjectFolders>;
 
@@ -68,14 +70,16 @@ export function createProjectFolders(options: {
     return folder && existsSync(folder) ? folder : null;
   }
 
-  /** While a disk is not connected, its mount folder still exists and is empty. */
-  const hasLostRepository = async (folder: string): Promise<boolean> =>
-    repositoryFolders().includes(folder) && (await readdir(folder).catch(() => null))?.length === 0;
+  /** While a disk is not connected, its mount folder still exists and is empty, but for what an agent's start has left there. */
+  async function hasLostRepository(folder: string): Promise<boolean> {
+    const names = await readdir(folder).catch(() => null);
+    return repositoryFolders().includes(folder) && names?.every(name => name === AGENT_FILES_DIR) === true;
+  }
 
   async function resolveProjectFolder(projectKey: string): Promise<FolderResolution> {
     const folder = linkedFolder(projectKey);
     if (folder === undefined) return { folder: null };
-    if (!existsSync(folder) || (await hasLostRepository(folder))) return { folder: null, missing: missingFolder(folder) };
+    if (!isFolder(folder) || (await hasLostRepository(folder))) return { folder: null, missing: missingFolder(folder) };
     if (await topFolder(folder)) {
       const known = repositoryFolders();
       if (!known.includes(folder)) settings.set({ [REPOSITORIES_SETTING]: [...known, folder] });

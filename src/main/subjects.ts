@@ -290,6 +290,7 @@ export function createSubjects({ platform, memory, argv, root, version, appImage
     push,
     now: Date.now,
     projectFolders: folders.projectFolders,
+    resolveProjectFolder: folders.resolveProjectFolder,
     listModels: () => chat.chatModels(),
     person: owner.person,
     hasWindow: () => getWorkbench() !== null,

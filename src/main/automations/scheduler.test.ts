@@ -1,10 +1,9 @@
-import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from '../../../dev/test-folder.js';
 import type { AutomationDraft, AutomationFire } from '../../contract/automations.js';
-import { missingFolder } from '../project-folders.js';
+import type { FolderResolution } from '../project-folders.js';
 import { openSettings } from '../settings.js';
 import { createScheduler } from './scheduler.js';
 
@@ -29,7 +28,8 @@ afterEach(() => void vi.useRealTimers());
 function setUp(draft: Partial<AutomationDraft> = {}) {
   const folder = newFolder();
   const settings = openSettings(join(newFolder(), 'settings.json'));
-  const world = { now: Date.UTC(2026, 0, 5), hasWindow: true, person: 'ann' as string | null };
+  const found: FolderResolution = { folder };
+  const world = { now: Date.UTC(2026, 0, 5), hasWindow: true, person: 'ann' as string | null, found };
   const fired: AutomationFire[] = [];
   const create = () =>
     createScheduler({
@@ -37,6 +37,7 @@ function setUp(draft: Partial<AutomationDraft> = {}) {
       push: async (channel, payload) => void (channel === 'automations:fire' && fired.push(payload as AutomationFire)),
       now: () => world.now,
       projectFolders: () => ({ 'p-alpha': folder }),
+      resolveProjectFolder: async () => world.found,
       person: () => world.person,
       hasWindow: () => world.hasWindow,
       env: {},
@@ -111,7 +112,7 @@ test('a slot that falls due while the page is still loading waits for it', async
 
 test('slots wait for a window, and are skipped while the previous run is not finished', async () => {
   const { scheduler, id, tickAfter, world, runs, report } = setUp();
-  scheduler.runAutomationNow(id);
+  await scheduler.runAutomationNow(id);
   report({ status: 'attention' });
   world.hasWindow = false;
   await tickAfter(2 * HOUR);
@@ -123,21 +124,30 @@ test('slots wait for a window, and are skipped while the previous run is not fin
   expect(runs()).toMatchObject([{ status: 'skipped', endedAt: world.now, note }, { status: 'attention' }]);
 });
 
+test('two starts at the same time begin one run', async () => {
+  const { scheduler, id } = setUp();
+  const starts = await Promise.all([scheduler.runAutomationNow(id), scheduler.runAutomationNow(id)]);
+  expect(starts.map(({ ok }) => ok)).toEqual([true, false]);
+});
+
 test('a run fails without its folder, without a window, and when the page does not take it', async () => {
-  const { scheduler, id, tickAfter, world, runs, folder, fired } = setUp();
-  scheduler.runAutomationNow(id);
+  const { scheduler, id, tickAfter, world, runs, fired } = setUp();
+  await scheduler.runAutomationNow(id);
   world.hasWindow = false;
   await nextTurn();
   expect(fired).toEqual([]);
   world.hasWindow = true;
-  scheduler.runAutomationNow(id);
+  await scheduler.runAutomationNow(id);
   await tickAfter(60_000);
   expect(runs()[0]!.status).toBe('starting');
   await tickAfter(1);
-  rmSync(folder, { recursive: true });
-  const note = missingFolder(folder);
-  expect(scheduler.runAutomationNow(id)).toMatchObject({ ok: false, note });
+  const note = 'The disk is not connected.';
+  world.found = { folder: null, missing: note };
+  expect(await scheduler.runAutomationNow(id)).toMatchObject({ ok: false, note });
+  await tickAfter(HOUR);
+  expect(fired).toHaveLength(1);
   expect(runs().map(({ status, note }) => `${status}: ${note}`)).toEqual([
+    `failed: ${note}`,
     `failed: ${note}`,
     'failed: The app did not open the agent terminal.',
     'failed: The app window was closed.',
@@ -172,9 +182,9 @@ test('a pause or a new schedule leaves no runs to catch up on, a new name does',
   expect(runs()).toMatchObject([{ trigger: 'catchup' }]);
 });
 
-test('reports change a live run, and never one that has ended', () => {
+test('reports change a live run, and never one that has ended', async () => {
   const { scheduler, id, report, world } = setUp();
-  scheduler.runAutomationNow(id);
+  await scheduler.runAutomationNow(id);
   expect(report({ status: 'running', tabId: 't-1', note: 'a'.repeat(250) })).toMatchObject({ tabId: 't-1', endedAt: null });
   expect(report({ status: 'skipped', tabId: 'no tab', sessionUuid: '/' })).toBeNull();
   const note = `${'a'.repeat(199)} ${'b'.repeat(100)}`;
@@ -182,10 +192,10 @@ test('reports change a live run, and never one that has ended', () => {
   expect(report({ status: 'running' })).toBeNull();
 });
 
-test('a run is interrupted by the end of its page, and by that of the app', () => {
+test('a run is interrupted by the end of its page, and by that of the app', async () => {
   const { scheduler, create, id, report, runs } = setUp();
   for (const end of [scheduler.pageEnded, create().startAutomations]) {
-    scheduler.runAutomationNow(id);
+    await scheduler.runAutomationNow(id);
     report({ status: 'running', tabId: 't-1' });
     end();
     expect(runs()[0]).toMatchObject({ status: 'interrupted', note: 'The app closed while this run was going.' });
@@ -204,9 +214,9 @@ test.each<[object, string]>([
   [{ id: 'gone' }, 'That automation no longer exists.'],
 ])('the draft %j is refused', (patch, sentence) => expect(() => setUp(patch)).toThrow(sentence));
 
-test('twenty automations are kept, each with twenty runs, and a damaged one is left out', () => {
+test('twenty automations are kept, each with twenty runs, and a damaged one is left out', async () => {
   const { scheduler, id, runs, settings } = setUp();
-  for (let i = 0; i < 21; i++) scheduler.runAutomationNow(id);
+  for (let i = 0; i < 21; i++) await scheduler.runAutomationNow(id);
   expect(runs()).toHaveLength(20);
   for (let i = 1; i < 20; i++) scheduler.saveAutomation(DRAFT);
   expect(() => scheduler.saveAutomation(DRAFT)).toThrow('You can keep up to 20 automations. Delete one first.');

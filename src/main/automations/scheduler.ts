@@ -2,9 +2,8 @@
 import { randomUUID } from 'node:crypto';
 import { isLiveRun } from '../../contract/automations.js';
 import type { Automation, AutomationRun, AutomationState, RunNowResult, RunReport } from '../../contract/automations.js';
-import { isFolder } from '../../system/is-folder.js';
 import { realPath } from '../../system/real-path.js';
-import { missingFolder } from '../project-folders.js';
+import type { ProjectFolders } from '../project-folders.js';
 import { armed, createAutomationStore, type StoreOptions } from './automation-store.js';
 import { trustAutomationFolder } from './folder-trust.js';
 import { ended, failedWhenOverdue, interrupted, reported } from './run-changes.js';
@@ -16,6 +15,7 @@ const FIRST_TICK_MS = 15_000;
 const WINDOW_CLOSED = 'The app window was closed.';
 
 export interface SchedulerOptions extends StoreOptions {
+  resolveProjectFolder: ProjectFolders['resolveProjectFolder'];
   hasWindow: () => boolean;
   /** The app's own environment, not a copy: changes of the time zone take effect through it. */
   env: NodeJS.ProcessEnv;
@@ -27,7 +27,7 @@ export interface SchedulerOptions extends StoreOptions {
 export type Scheduler = ReturnType<typeof createScheduler>;
 
 export function createScheduler(options: SchedulerOptions) {
-  const { push, now, projectFolders, hasWindow, env, agentEnv, home } = options;
+  const { push, now, projectFolders, resolveProjectFolder, hasWindow, env, agentEnv, home } = options;
   const store = createAutomationStore(options);
   let timers: NodeJS.Timeout[] = [];
   /** Until the page can open runs, none is started: it would fail, and its slot would be lost. */
@@ -51,8 +51,9 @@ export function createScheduler(options: SchedulerOptions) {
   }
 
   /** Starts a run, and records it. A run that cannot start is also recorded, with the reason as its note. */
-  function fire(automation: Automation, cause: RunCause): AutomationRun {
-    const folder = linkedFolder(automation);
+  async function fire(automation: Automation, cause: RunCause): Promise<AutomationRun> {
+    const { folder, missing } = await resolveProjectFolder(automation.projectKey);
+    // Nothing may wait from here until the run is stored, or two starts at the same time would both find no other run.
     const run: AutomationRun = {
       id: randomUUID(),
       automationId: automation.id,
@@ -72,22 +73,21 @@ export function createScheduler(options: SchedulerOptions) {
       return refused;
     }
     if (store.runs()[automation.id]?.some(isLiveRun)) return refuse('skipped', 'Skipped: the previous run is still going.');
-    if (!folder) return refuse('failed', `Link a code folder to ${automation.projectName} first.`);
-    if (!isFolder(folder)) return refuse('failed', missingFolder(folder));
+    if (!folder) return refuse('failed', missing ?? `Link a code folder to ${automation.projectName} first.`);
     if (!hasWindow()) return refuse('failed', WINDOW_CLOSED);
     store.addRun(run);
     void trustThenOpen(automation, run, folder);
     return run;
   }
 
-  function tickOne(automation: Automation): void {
+  async function tickOne(automation: Automation): Promise<void> {
     const time = now();
     if (isAheadOfClock(automation, time)) store.change(automation.id, armed(time));
     const due = dueSlots(automation, time);
     if (!due) return;
     // The slot is marked first, so that it is handled only once, even if the start fails.
     store.change(automation.id, { lastSlotAt: due.latest });
-    fire(automation, causeOf(due, time));
+    await fire(automation, causeOf(due, time));
   }
 
   /** Does nothing without a page. Slots that become due meanwhile are handled when there is one again. */
@@ -97,11 +97,7 @@ export function createScheduler(options: SchedulerOptions) {
     if (!hasWindow() || !pageListens) return;
     store.changeRuns(run => failedWhenOverdue(run, now()));
     for (const automation of store.activeAutomations()) {
-      try {
-        tickOne(automation);
-      } catch (e) {
-        console.error(`Automation ${automation.id} could not be scheduled:`, e);
-      }
+      tickOne(automation).catch(e => console.error(`Automation ${automation.id} could not be scheduled:`, e));
     }
   }
 
@@ -116,8 +112,8 @@ export function createScheduler(options: SchedulerOptions) {
     setAutomationEnabled: store.setAutomationEnabled,
     deleteAutomation: store.deleteAutomation,
 
-    runAutomationNow(id: string): RunNowResult {
-      const run = fire(store.existing(id), { trigger: 'manual', slotAt: null, note: null });
+    async runAutomationNow(id: string): Promise<RunNowResult> {
+      const run = await fire(store.existing(id), { trigger: 'manual', slotAt: null, note: null });
       const ok = run.status === 'starting';
       return { ok, note: ok ? null : run.note, state: store.automationState() };
     },
