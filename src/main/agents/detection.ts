@@ -4,6 +4,7 @@ import { basename, delimiter, isAbsolute, join } from 'node:path';
 import { AGENTS } from '../../contract/agent-tools.js';
 import type { Tool, ToolCatalogue } from '../../contract/tools.js';
 import { onPath } from '../../system/on-path.js';
+import { realPath } from '../../system/real-path.js';
 import { remembered } from '../../system/remembered.js';
 import { run } from '../../system/run.js';
 import { askInteractiveShell } from './interactive-shell.js';
@@ -22,12 +23,15 @@ type Found = Map<string, string>;
 const LOOK_UP_EACH = 'set +e; echo; for name do command -v -- "$name"; done';
 const PLAIN_NAME = /^[\w.+-]+$/;
 
+/** Most Linux desktops have a screen reader whose name is that of a workspace tool. It may also be found as /bin/orca. */
+const isScreenReader = (path: string) => realPath(path) === '/usr/bin/orca';
+
 /** Skips other output, such as a greeting. An alias counts if it is only a path to a program. */
 const pathsIn = (output: string) =>
   output
     .split('\n')
     .map(line => line.trim().replace(/^alias [^=]+='?([^']*)'?$/, '$1'))
-    .filter(line => isAbsolute(line) && existsSync(line));
+    .filter(line => isAbsolute(line) && existsSync(line) && !isScreenReader(line));
 
 function foundIn(output: string, names: string[]): Found {
   const paths = pathsIn(output);
@@ -67,7 +71,7 @@ async function findInstalled(commands: string[], env: NodeJS.ProcessEnv): Promis
 }
 
 async function findOnPath(names: string[], env: NodeJS.ProcessEnv): Promise<Found> {
-  const paths = await Promise.all(names.map(async name => [name, await onPath([name], env)] as const));
+  const paths = await Promise.all(names.map(async name => [name, await onPath([name], env, isScreenReader)] as const));
   return new Map(paths.flatMap(([name, path]) => (path ? [[name, path] as const] : [])));
 }
 
