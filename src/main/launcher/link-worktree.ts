@@ -17,13 +17,19 @@ export interface LinkTask {
   uniqId: string;
 }
 
-/** Reuses the task's worktree, even if the task had another title then, or adds one. Fails with git's error. */
-export async function ensureWorktree(root: string, { key, title, uniqId }: LinkTask): Promise<TaskWorktree> {
+/** Names the task's branch, even if the task had another title then, or else a new one. Fails with git's error. */
+export async function findLinkBranch(root: string, { key, title, uniqId }: LinkTask) {
   const task = { taskUniqId: uniqId, taskKey: key, caseNo: /\d+$/.exec(key)?.[0], title, folderName: key };
   const { list, owners, branch: known } = await findTaskBranch(root, task);
-  if (known) return createTaskWorktree(root, { ...task, branchName: known.name }, originRef(known.name));
+  if (known) return { task, branchName: known.name, start: originRef(known.name) };
   // In a project without a short name the key is a number such as "#12", which is in no other branch's name.
   const own = BRANCH_PREFIX + key;
   const earlier = list.local.find(name => !owners.has(name) && (name === own || name.startsWith(`${own}-`)));
-  return createTaskWorktree(root, { ...task, branchName: earlier ?? unclaimedName(branchName(key, title), task, owners) });
+  return { task, branchName: earlier ?? unclaimedName(branchName(key, title), task, owners) };
+}
+
+/** Reuses the task's worktree, or adds one. Fails with git's error. */
+export async function ensureWorktree(root: string, linked: LinkTask): Promise<TaskWorktree> {
+  const { task, branchName, start } = await findLinkBranch(root, linked);
+  return createTaskWorktree(root, { ...task, branchName }, start);
 }

@@ -24,9 +24,11 @@ async function setUp(answers: (string | null)[] = [], { running = true, hasToken
   const { token } = (await ann.post<{ token: string }>('/agent-board/api/device-tokens', { name: 'Test' })).data;
   const settings = openSettings(join(home, 'settings.json'));
   const shown: string[] = [];
+  const details: string[] = [];
   const dialogs: Pick<Dialogs, 'message' | 'openFolder'> = {
     async message({ kind, message, detail, buttons }) {
       shown.push(kind === 'error' ? String(detail) : message);
+      details.push(String(detail));
       return buttons.length > 1 ? buttons.indexOf(answers.shift()!) : 0;
     },
     openFolder: async () => answers.shift() ?? null,
@@ -42,7 +44,7 @@ async function setUp(answers: (string | null)[] = [], { running = true, hasToken
     dialogs,
   });
   const follow = (query: string) => handleLaunchLink(`quorvel://agent/start?${query}`);
-  return { follow, shown, settings, bin, opened: () => expect.poll(() => readFileSync(terminalLog, 'utf8')) };
+  return { follow, shown, details, settings, bin, opened: () => expect.poll(() => readFileSync(terminalLog, 'utf8')) };
 }
 
 test('start links are told from other links', () => {
@@ -99,15 +101,21 @@ test('the user is asked for the repository once, and nothing is created before t
   await opened().toContain(`cd '${worktree}' && PATH='${bin}':"$PATH" '${bin}/codex' 'Work on`);
 });
 
-test('every agent of a link gets its worktree, branch and prompt', async () => {
+test('every agent of a link gets its worktree, prompt and the branch that the question names', async () => {
   const repo = localRepository({ 'a.txt': 'a' });
-  const { follow, opened } = await setUp([repo.folder, 'Start', 'Start', 'Start']);
-  for (const key of ['3D-12', 'X-7', 'Ä-1']) {
-    const task = { key, title: 'Login', uniq_id: `t-${key}` };
+  const { follow, details, opened } = await setUp([repo.folder, 'Start', 'Start', 'Start', 'Start']);
+  for (const [key, title] of [
+    ['3D-12', 'Login'],
+    ['X-7', 'Login'],
+    ['Ä-1', 'Login'],
+    ['X-7', 'A later title'],
+  ] as const) {
+    const task = { key, title, uniq_id: `t-${key}` };
     server.reply(LOOKUP, 200, { success: true, data: { task, project: { uniq_id: 'p-alpha' } } });
     await follow('task=t-1');
     await opened().toContain(`'Work on Quorvel task ${key}. If`);
     expect(repo.git('-C', `${repo.folder}-worktrees/${key}`, 'branch', '--show-current')).toBe(`qv/${key}-login`);
+    expect(details.at(-1)).toBe(`${title}\n\nRepository: ${repo.folder}\nBranch: qv/${key}-login`);
   }
 });
 

@@ -12,7 +12,7 @@ import { repositoryProblem, topFolder } from '../git/repository.js';
 import { reasonOf } from '../servers/api-bridge.js';
 import { tryParse } from '../servers/urls.js';
 import type { Settings } from '../settings.js';
-import { branchName, ensureWorktree } from './link-worktree.js';
+import { ensureWorktree, findLinkBranch } from './link-worktree.js';
 import { openTerminal } from './user-terminal.js';
 
 const TASK_REF_PATTERN = /^[A-Za-z0-9-]{1,64}$/;
@@ -106,10 +106,12 @@ export function createStartLinks({ agents, collector, settings, dialogs }: Start
     const remembered = textOf(rememberedRepos()[task.projectUniqId]);
     let root = (await topFolder(remembered)) ?? (await chooseRepo(task));
     while (root) {
+      // If git fails in this repository, the question tells why, as the user can choose another one there.
+      const branch = await findLinkBranch(root, task).then(({ branchName }) => branchName, reasonOf);
       const pressed = await dialogs.message({
         kind: 'info',
         message: `Start ${label} on ${task.key}?`,
-        detail: `${task.title}\n\nRepository: ${root}\nBranch: ${branchName(task.key, task.title)}`,
+        detail: `${task.title}\n\nRepository: ${root}\nBranch: ${branch}`,
         buttons: ['Start', 'Change repository...', 'Cancel'],
         cancelId: CANCEL_BUTTON,
       });
