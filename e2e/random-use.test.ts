@@ -86,7 +86,7 @@ const lookAround = () =>
         const hit = width > 0 ? document.elementFromPoint(x, y) : null;
         if (!hit || !control.contains(hit)) return [];
         const name = ((hit.closest(selector) ?? control).ariaLabel ?? control.textContent).slice(0, 40);
-        return /Sign out|Quit|Menu$|Close window|Minimize/.test(name) ? [] : [{ x, y, name }];
+        return /Sign out|Quit|Quorvel menu|Close window|Minimize/.test(name) ? [] : [{ x, y, name }];
       });
       const titles = document.querySelectorAll(':is([role=dialog], [role=alertdialog]) h2');
       return { controls, dialogs: [...titles].map(title => title.textContent) };
