@@ -58,7 +58,9 @@ export const savedHtml = (edited: string): string =>
     const template = document.createElement('template'); // nothing in it loads
     template.innerHTML = pictures.get(mark) ?? '';
     return template.content;
-  });
+  })
+    // The blank that `pastedHtml` puts there would hide from agents that the item has a tick box.
+    .replace(/(?<=<li>)&nbsp;(?=<input [^>]*type="checkbox")/g, '');
 
 /** Cleans HTML that is pasted into the text, from a description or from elsewhere. */
 export const pastedHtml = (pasted: string): string =>

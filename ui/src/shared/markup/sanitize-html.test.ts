@@ -83,6 +83,8 @@ test('pictures are kept when the text is edited, and go with what is copied into
   // Beside it, a picture from elsewhere, and one that was copied before the app was started again.
   const moved = pastedHtml(`<i>${text}</i><img src="https://x.example/b.png"><span data-picture="0">Old</span>`);
   expect(savedHtml(moved)).toBe(`<i><p>Before ${picture} after</p>&nbsp;<video src="/v"></video>&nbsp;</i>`);
+  const items = '<ul><li><input type="checkbox" checked=""> a</li><li><img src="/b"> b</li></ul>';
+  expect(savedHtml(pastedHtml(editableHtml(items)))).toBe(items.replace('<img', '&nbsp;<img'));
 });
 
 const NB = '&nbsp;';
