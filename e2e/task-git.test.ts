@@ -102,7 +102,7 @@ test('the changes are shown in both layouts, and a note on a line is added to th
   await page.keyboard.press('Tab'); // Tab reaches all lines as one
   expect(await card.locator(':focus').count()).toBe(0);
   await click(dialog, 'Add as task comment');
-  await expect.poll(comments).toContain('1. src/cart.ts:4\\n   > return round(items.length);\\n   Sum the prices.');
+  await expect.poll(comments).toContain('1. src/cart.ts:4</p><p>&nbsp;&nbsp;&nbsp;&gt; return round(items.length);</p>');
 
   worktree.write({ 'README.md': `# Shop\n${'Later.\n'.repeat(200)}` });
   await click(dialog, 'Refresh changes');
@@ -185,7 +185,7 @@ test('the pull request is opened, its failing check becomes a subtask, and it is
   await section().getByText('Follow-up #').waitFor();
   expect(desktop.world.tasks.find(task => task.title.startsWith('Fix failing'))).toMatchObject({
     title: 'Fix failing check: CI / <b>unit</b>',
-    message: expect.stringContaining('The check "&lt;b&gt;unit&lt;/b&gt;" fails on pull request #1 (https://'),
+    message: expect.stringContaining('The check &quot;&lt;b&gt;unit&lt;/b&gt;&quot; fails on pull request #1 (<a href="https://'),
   });
   await expectInGitSync('Checks: 1 failing, 1 passing', '#1');
 

@@ -30,8 +30,12 @@ export function linesToHtml(text: string): string {
   return withLastingBlanks(text).split(/\r?\n/).map(paragraphOf).join('');
 }
 
-/** Converts typed text to HTML that looks the same. */
-export const typedToHtml = (text: string): string => (text.trim() ? linesToHtml(text.trim()) : '');
+/** In HTML, without the sign that ends its sentence. It may contain brackets in pairs. */
+const WEB_ADDRESS = /\bhttps?:\/\/\w(?:[^\s<&()'`]|&amp;|\([^\s<&()'`]*\))*(?<![.,:;!?*\]])/g;
+
+/** Converts typed text to HTML that looks the same, with links where it has web addresses. */
+export const typedToHtml = (text: string): string =>
+  text.trim() ? linesToHtml(text.trim()).replace(WEB_ADDRESS, '<a href="$&">$&</a>') : '';
 
 const withoutEntities = (text: string): string =>
   text

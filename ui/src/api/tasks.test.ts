@@ -3,7 +3,7 @@ import type { ApiRequest } from '#contract/data.js';
 import { taskKeyOf } from '#contract/task.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
 import type { TaskDetail } from './task-detail.js';
-import { addTaskComment, fetchTaskDetail, startTaskIfNew } from './tasks.js';
+import { addPlainComment, addTaskComment, fetchTaskDetail, startTaskIfNew } from './tasks.js';
 
 const sent: ApiRequest[] = [];
 let answer: unknown;
@@ -66,5 +66,17 @@ test.each([
 ])('of the comment %j, everything is shown', async (typed, body) => {
   answer = { success: true, data: { id: 1 } };
   await addTaskComment(7, typed, 'qd');
+  expect(sent[0]!.body).toEqual({ body, mention_ids: [] });
+});
+
+test.each([
+  ['1. src/__init__.py:1\n   > # count', '<p>1. src/__init__.py:1</p><p>&nbsp;&nbsp;&nbsp;&gt; # count</p>'],
+  [
+    'See https://a.test/b_(c)?d&e, "http://f.test" (https://g.test/__h__).',
+    '<p>See <a href="https://a.test/b_(c)?d&amp;e">https://a.test/b_(c)?d&amp;e</a>, &quot;<a href="http://f.test">http://f.test</a>&quot; (<a href="https://g.test/__h__">https://g.test/__h__</a>).</p>',
+  ],
+])('of the comment %j, which the app writes, nothing is read as Markdown', async (text, body) => {
+  answer = { success: true, data: { id: 1 } };
+  await addPlainComment(7, text, 'qd');
   expect(sent[0]!.body).toEqual({ body, mention_ids: [] });
 });

@@ -111,6 +111,10 @@ export async function addHtmlComment(taskId: number, html: string, source: Sourc
   return readTaskComment(comment);
 }
 
+/** For a comment that the app writes. As Markdown, the names of files and the lines of code in it would look different. */
+export const addPlainComment = (taskId: number, text: string, source: Source): Promise<TaskComment> =>
+  addHtmlComment(taskId, typedToHtml(text), source);
+
 /** For a comment as it was typed, in Markdown or not. Tags in it are part of the text. */
 export const addTaskComment = (taskId: number, text: string, source: Source): Promise<TaskComment> =>
-  addHtmlComment(taskId, isHtml(text) ? typedToHtml(text) : text, source);
+  isHtml(text) ? addPlainComment(taskId, text, source) : addHtmlComment(taskId, text, source);

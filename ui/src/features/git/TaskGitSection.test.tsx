@@ -403,7 +403,10 @@ test("the first files without a conflict are committed but no nested repository 
   expect(commit.mock.calls[0]![2]).toEqual({ paths: ['a'], removals: ['gone'], message: 'Subject\n\nBody', push: true });
   const untilRead = expect.objectContaining({ description: 'WEB-4: Login', duration: Infinity });
   expect(errors.mock.calls).toEqual([['The commit was made, but the push failed: Offline', untilRead]]);
-  expect(request.mock.calls[0]![0]).toMatchObject({ source: 'v4', body: { body: 'Committed abc on WEB-4: Subject (2 files)' } });
+  expect(request.mock.calls[0]![0]).toMatchObject({
+    source: 'v4',
+    body: { body: '<p>Committed abc on WEB-4: Subject (2 files)</p>' },
+  });
   await click('Push');
   await waitFor(() => expect(refusals()).toEqual([]));
 });

@@ -5,7 +5,7 @@ import { taskKeyOf } from '#contract/task.js';
 import { useAnswer } from '../../api/answer.js';
 import { tellPage } from '../../api/page-events.js';
 import type { TaskDetail } from '../../api/task-detail.js';
-import { addTaskComment } from '../../api/tasks.js';
+import { addPlainComment } from '../../api/tasks.js';
 import { Button } from '../../kit/button.js';
 import { Dialog, DialogContent } from '../../kit/dialog.js';
 import { InlineError } from '../../kit/inline-error.js';
@@ -58,7 +58,7 @@ export function RevertCheckpointDialog(props: RevertCheckpointDialogProps) {
   }
   async function addNote(toTask: TaskDetail, note: string): Promise<void> {
     const isAdded = await save(async () => {
-      await addTaskComment(toTask.id, note, toTask.source);
+      await addPlainComment(toTask.id, note, toTask.source);
       toast.success(`Note added to ${taskKeyOf(toTask)}.`);
     });
     if (isAdded) onClose();

@@ -8,7 +8,7 @@ import { withVisibleControls } from '#contract/text.js';
 import type { AgentTool } from '#contract/tools.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
-import { addTaskComment } from '../../../api/tasks.js';
+import { addPlainComment } from '../../../api/tasks.js';
 import { Button } from '../../../kit/button.js';
 import { toast } from '../../../kit/toaster.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
@@ -71,7 +71,7 @@ export function ReviewNotesPanel({ notes, setNotes, task, identity, cwd, branch,
   async function postOnTask() {
     setPosting(true);
     try {
-      await addTaskComment(task.id, formatReviewNotes(notes, `Code review notes on ${branch}:`), task.source);
+      await addPlainComment(task.id, formatReviewNotes(notes, `Code review notes on ${branch}:`), task.source);
       toast.success('Review notes posted on the task');
       removeSent();
     } catch (e) {

@@ -13,7 +13,7 @@ import { lengthProblem } from '#contract/text.js';
 import { useAnswer, useNewest } from '../../../api/answer.js';
 import { sentenceOf } from '../../../api/sentence.js';
 import type { TaskDetail } from '../../../api/task-detail.js';
-import { addTaskComment } from '../../../api/tasks.js';
+import { addPlainComment } from '../../../api/tasks.js';
 import { Button } from '../../../kit/button.js';
 import { Checkbox } from '../../../kit/checkbox.js';
 import { Dialog, DialogCancel, DialogContent } from '../../../kit/dialog.js';
@@ -120,7 +120,7 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
       if (result.pushed) toast.dismiss(id);
       if (result.pushError) toast.error(`The commit was made, but the push failed: ${result.pushError}`, { id, ...untilRead });
       if (postToTask === '1')
-        await addTaskComment(task.id, commitComment(result, message, chosenFiles.length), task.source).catch(() =>
+        await addPlainComment(task.id, commitComment(result, message, chosenFiles.length), task.source).catch(() =>
           toast.error('The commit was made, but the task comment failed.'),
         );
       await onDone();

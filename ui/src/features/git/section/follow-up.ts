@@ -1,5 +1,5 @@
 // Creates a subtask for a failing check, which can be given to an agent.
-import { escapeHtml } from '#contract/escape-html.js';
+import { typedToHtml } from '#contract/html-text.js';
 import { promptData, promptName } from '#contract/prompt-data.js';
 import type { PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
 import type { AgentTool } from '#contract/tools.js';
@@ -49,14 +49,13 @@ export function followUpFor(failing: FailingCheck): FollowUp | undefined {
 
 export async function createFollowUp(failing: FailingCheck): Promise<NewTask> {
   const { task, pr, check } = failing;
-  // A description is HTML, and anybody who can edit the repository's workflows chooses the name and the link of a check.
-  const sentence = failureSentence(`"${escapeHtml(check.name)}"`, pr.number, pr.url && escapeHtml(pr.url));
+  const sentence = failureSentence(`"${check.name}"`, pr.number, pr.url);
   const body = {
     project_id: task.project.id,
     parent_task_id: task.id,
     ...(task.type_id && { type_id: task.type_id }),
     title: followUpTitle(check),
-    description: check.link ? `${sentence}\nRun: ${escapeHtml(check.link)}` : sentence,
+    description: typedToHtml(check.link ? `${sentence}\nRun: ${check.link}` : sentence),
   };
   const created = await addTask(body, task.source);
   made.set(madeKey(failing), created);
