@@ -20,6 +20,17 @@ async function timeOf(call: () => Promise<unknown>, times = CALLS): Promise<numb
   return quantile(taken);
 }
 
+/** How many calls a second are answered, with many at once. */
+async function rateOf(call: () => Promise<unknown>): Promise<number> {
+  const started = performance.now();
+  let left = MANY;
+  const agent = async () => {
+    while (left-- > 0) await call();
+  };
+  await Promise.all(Array.from({ length: IN_FLIGHT }, agent));
+  return MANY / ((performance.now() - started) / 1000);
+}
+
 /** Runs a file of this folder as a separate process, as in real use, until it has printed that many lines. */
 async function start(file: string, args: string[], lines: number) {
   const child = fork(fileURLToPath(new URL(file, import.meta.url)), args, { stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
@@ -53,19 +64,20 @@ export async function benchBridge(): Promise<BenchRow[]> {
 
     await timeOf(getTask, 1000); // a bridge that has been running for a while
     const through = await timeOf(getTask);
-    const straight = await timeOf(() => direct.get('/scrum/api/tasks/4/detail'));
+    const getDirectly = () => direct.get('/scrum/api/tasks/4/detail');
+    const straight = await timeOf(getDirectly);
     const list = await timeOf(() => ask('tools/list', {}), 20);
 
-    const started = performance.now();
-    let left = MANY;
-    const agent = async () => {
-      while (left-- > 0) await getTask();
-    };
-    await Promise.all(Array.from({ length: IN_FLIGHT }, agent));
-    const perSecond = MANY / ((performance.now() - started) / 1000);
+    const perSecond = { app: await rateOf(getTask), bare: await rateOf(getDirectly) };
     return [
-      { name: 'get_task through the bridge, against the server', unit: 'ms', app: through, bare: straight, limit: { more: 5 } },
-      { name: `get_task, ${IN_FLIGHT} at once, none lost`, unit: 'calls/s', app: perSecond, limit: { least: 500 } },
+      {
+        name: 'get_task through the bridge, against the server',
+        unit: 'ms',
+        app: through,
+        bare: straight,
+        limit: { mostTimes: 8 },
+      },
+      { name: `get_task, ${IN_FLIGHT} at once, none lost`, unit: 'calls/s', ...perSecond, limit: { leastTimes: 0.07 } },
       { name: 'List of all bridge tools', unit: 'ms', app: list, limit: { most: 50 } },
     ];
   } finally {

@@ -87,7 +87,7 @@ async function timeOpening(page: Page): Promise<BenchRow[]> {
       unit: 'ms',
       app: quantile(home),
       bare: quantile(bare),
-      limit: { more: 300 },
+      limit: { mostTimes: 2 },
     },
     { name: 'Opening one of these chats', unit: 'ms', app: quantile(chat), limit: { most: 300 } },
   ];

@@ -97,7 +97,7 @@ export async function benchLongUse(): Promise<BenchRow[]> {
       });
     }
     return [
-      { name: 'Start to the first key after months of use', unit: 'ms', ...ms, limit: { more: 400 } },
+      { name: 'Start to the first key after months of use', unit: 'ms', ...ms, limit: { mostTimes: 1.6 } },
       { name: 'Longest pause of the page meanwhile', unit: 'ms', app: quantile(pauses), limit: { most: 200 } },
     ];
   } finally {

@@ -144,9 +144,9 @@ export async function benchStart(): Promise<BenchRow[]> {
 
     const inMB = ({ app, bare }: { app: number; bare: number }) => ({ app: app / MB, bare: bare / MB });
     return [
-      { name: 'Start to the first paint', unit: 'ms', ...signIn.ms, limit: { more: 500 } },
+      { name: 'Start to the first paint', unit: 'ms', ...signIn.ms, limit: { mostTimes: 2.5 } },
       { name: 'Memory of the whole', unit: 'MB', ...inMB(signIn.memory), limit: { more: 150 } },
-      { name: 'Start to the usable workbench', unit: 'ms', ...whole.ms, limit: { more: 450 } },
+      { name: 'Start to the usable workbench', unit: 'ms', ...whole.ms, limit: { mostTimes: 2.5 } },
       { name: 'Memory with the workbench', unit: 'MB', ...inMB(whole.memory), limit: { more: 150 } },
       { name: 'Processor time at rest', unit: '% of core', app: rest, bare: restBare, limit: { more: 0.5 } },
       { name: 'The same while agents are tracked', unit: '% of core', app: restTracking, bare: restBare, limit: { more: 1 } },
