@@ -3,7 +3,7 @@ import type { Choose } from '../stories/random.js';
 
 export interface Line {
   text: string;
-  kind: 'heading' | 'item' | 'row' | 'code' | 'text' | 'blank' | 'fence' | 'rule';
+  kind: 'heading' | 'item' | 'row' | 'code' | 'text' | 'picture' | 'blank' | 'fence' | 'rule';
   /** Its place among the lines with words in the page that the agent has read. New lines have none. */
   old?: number;
   isChanged?: true;
@@ -14,17 +14,18 @@ export interface Line {
 /** Chinese has no blanks, so each sign counts as a word. */
 export const WORD = /\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+/gu;
 const IS_CHINESE = /\p{Script=Han}/u;
-/** Addresses, line breaks in cells and the marks of lines contain no words. */
-const NO_WORDS = String.raw`\]\([^)]*\)|https?:\S+|<br>|^\s*(?:#+|-|\d+\.)(?: |$)(?:\[[ x]\])?`;
+/** Pictures, addresses, tags and the marks of lines contain no words. */
+const NO_WORDS = String.raw`!\[[^\]]*\]\([^)]*\)|\]\([^)]*\)|https?:\S+|<\/?\w+>|^\s*(?:#+|[-*]|\d+[.)])(?: |$)(?:\[[ x]\])?`;
 const MARK_OR_WORD = new RegExp(`(${NO_WORDS})|${WORD.source}`, 'gu');
 
 function kindOf(text: string, isCode = false): Line['kind'] {
   if (isCode) return 'code';
-  if (!text.trim()) return 'blank';
+  if (/^[\s>]*$/.test(text)) return 'blank';
   if (/^#{1,6} /.test(text)) return 'heading';
-  if (/^\s*(?:-|\d+\.) /.test(text)) return 'item';
+  if (/^\s*(?:[-*]|\d+[.)]) /.test(text)) return 'item';
   if (/^\s*\|(?: ?:?-{3,}:? ?\|)+\s*$/.test(text)) return 'rule';
   if (text === '---') return 'rule';
+  if (/^\s*!\[[^\]]*\]\([^)]*\)$/.test(text)) return 'picture';
   return /^\s*\|/.test(text) ? 'row' : 'text';
 }
 
@@ -35,8 +36,8 @@ export function readLines(markdown: string): Line[] {
     const isFence = /^\s*```/.test(text);
     if (isFence) isCode = !isCode;
     const kind = isFence ? 'fence' : kindOf(text, isCode);
-    const words = kind === 'code' ? text : text.replace(/^\s*(?:#+|-|\d+\.) (?:\[[ x]\])?|\|/g, '');
-    const hasWords = words.trim() && kind !== 'fence' && kind !== 'rule';
+    const words = kind === 'code' ? text : text.replace(/^\s*(?:#+|[-*]|\d+[.)]) (?:\[[ x]\])?|\|/g, '');
+    const hasWords = words.trim() && !/fence|rule|picture|blank/.test(kind);
     return hasWords ? { text, kind, old: count++ } : { text, kind };
   });
 }
@@ -70,11 +71,14 @@ function partsAround(lines: Line[], at: number) {
     parts.at(-1)!.push(lines[i]!);
   }
   while (parts.at(-1)!.at(-1)!.kind === 'blank') parts.at(-1)!.pop();
-  return { from, length: parts.flat().length, parts, nth: parts.findIndex(part => part[0] === first) };
+  const { length } = parts.flat();
+  // Wherever the last paragraph goes, there is a blank line below it.
+  if (/text|heading/.test(first.kind)) parts.at(-1)!.push(BLANK);
+  return { from, length, parts, nth: parts.findIndex(part => part[0] === first) };
 }
 
 /** Where the text of an item begins. */
-const widthOf = ({ text }: Line) => /^\s*(?:-|\d+\.) /.exec(text)![0].length;
+const widthOf = ({ text }: Line) => /^\s*(?:[-*]|\d+[.)]) /.exec(text)![0].length;
 
 /** Gives an item another mark, and indents all that belongs to it as far as that needs. */
 function withMark(part: Line[], indent: number, mark: string): Line[] {
@@ -91,8 +95,8 @@ const NEW_CODE = ['x = a*b*c', 'if (a < b && c) { d() }', '# not a heading', '- 
 const NEW_ADDRESS = 'https://new.example.com/?d=1&e=2';
 const CELL_END = /(?<!\\)\|/;
 /** What stands in bold, struck out, or in a link. */
-const MARKED = /\*\*([^*]+)\*\*|~~([^~]+)~~|\[([^\]]+)\]\([^)]*\)/g;
-const TICK = /(?<=^\s*(?:-|\d+\.) \[)[ x](?=\] )/;
+const MARKED = /\*\*([^*]+)\*\*|~~([^~]+)~~|(?<!!)\[([^\]@]+)\]\([^)]*\)/g;
+const TICK = /(?<=^\s*(?:[-*]|\d+[.)]) \[)[ x](?=\] )/;
 
 /** Makes one change, and says which. Returns nothing if it is impossible. */
 export function editAtRandom(lines: Line[], choose: Choose): string | undefined {
@@ -151,7 +155,7 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
 
   function newPart(): Line[] {
     const read = (...texts: string[]) => texts.map(text => ({ text, kind: kindOf(text) }));
-    const mark = /^\s*(?:#+|-|\d+\.)? ?/.exec(text)![0];
+    const mark = /^\s*(?:#+|[-*]|\d+[.)])? ?/.exec(text)![0];
     if (kind === 'row') return read(text.replace(/(?<=(?<!\\)\|)(?:\\\||[^|])+(?=\|)/g, () => ` ${newWord()} `));
     if (kind === 'code') return [{ kind, text: ' '.repeat(indentOf(line)) + choose(NEW_CODE)! }];
     const item = read(mark + newWords());
@@ -166,8 +170,10 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
     if (lines[at! + 1]?.kind === 'rule' || (kind === 'text' && indentOf(line) > 0)) return undefined;
     const { from, length, parts, nth } = partsAround(lines, at!);
     const others = parts.toSpliced(nth, 1);
-    const keyOf = ([first]: Line[]) => first!.text.replace(/^\s*(?:-|\d+\.) /, '');
+    const keyOf = ([first]: Line[]) => first!.text.replace(/^\s*(?:[-*]|\d+[.)]) /, '');
     const isNumbered = /^\s*\d/.test(text);
+    // Two lists in a row are one, unless they have other bullets.
+    const bullet = lines.some(other => other.text.startsWith('- ')) ? '* ' : '- ';
     const hasTicks = parts.some(([first]) => TICK.test(first!.text));
     const ways: Record<string, () => Line[][]> = {
       'is followed by more': () => parts.toSpliced(nth + 1, 0, newPart()),
@@ -179,14 +185,15 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
         /item|row/.test(kind) && { 'is sorted': () => parts.toSorted((a, b) => (keyOf(a) < keyOf(b) ? -1 : 1)) }),
       ...(kind === 'item' &&
         !hasTicks && {
-          'is in a list of the other kind': () => parts.map(part => withMark(part, indentOf(line), isNumbered ? '- ' : '1. ')),
+          'is in a list of the other kind': () => parts.map(part => withMark(part, indentOf(line), isNumbered ? bullet : '1. ')),
         }),
     };
     const way = choose(Object.keys(ways))!;
     const now = ways[way]!();
     const firstNumber = Number(/^\s*(\d+)\. /.exec(parts[0]![0]!.text)?.[1] ?? 1);
     for (const [index, part] of now.entries()) {
-      if (kind === 'item') part[0] = { ...part[0]!, text: part[0]!.text.replace(/^(\s*)\d+(?=\. )/, `$1${firstNumber + index}`) };
+      if (kind === 'item')
+        part[0] = { ...part[0]!, text: part[0]!.text.replace(/^(\s*)\d+(?=[.)] )/, `$1${firstNumber + index}`) };
     }
     // Paragraphs need blank lines around them, but those would end a table.
     const isApart = kind === 'text' || kind === 'heading';
@@ -231,8 +238,9 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
   }
   /** Moves a whole list or table. */
   function moveBlock(): string | undefined {
+    const isWithin = (other: Line) => other.kind === 'blank' && indentOf(lines[lines.indexOf(other) + 1] ?? BLANK) > 0;
     const isInside = (other: Line) =>
-      kind === 'row' ? /row|rule/.test(other.kind) : other.kind === 'item' || indentOf(other) > 0;
+      kind === 'row' ? /row|rule/.test(other.kind) : other.kind === 'item' || indentOf(other) > 0 || isWithin(other);
     const from = lines.findLastIndex((other, index) => index < at! && !isInside(other)) + 1;
     const end = lines.findIndex((other, index) => index > at! && !isInside(other));
     const block = lines.slice(from, end < 0 ? undefined : end);
@@ -259,4 +267,16 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
   }
   const more = { item: [moveItem, addInside, moveBlock], row: [changeColumn, moveBlock], text: [splitOrJoin] };
   return choose([changeLine, changeLine, changeParts, changeParts, ...(more[kind as 'item'] ?? [])])!();
+}
+
+/** Many agents leave out the blank lines beside headings, lists, tables and code. */
+export function withFewBlanks(lines: Line[]): string {
+  const isApart = (line: Line | undefined) => line !== undefined && /heading|item|row|rule|fence/.test(line.kind);
+  const left = lines.filter((line, at) => {
+    const above = lines.slice(0, at).findLast(({ kind }) => kind !== 'blank');
+    const next = lines.slice(at).find(({ kind }) => kind !== 'blank');
+    const isNeeded = !above || !next || above.kind === next.kind || (next.kind === 'text' && indentOf(next) > 0);
+    return line.kind !== 'blank' || isNeeded || !(isApart(above) || isApart(next)) || line.text.includes('>');
+  });
+  return left.map(({ text }) => text).join('\n');
 }

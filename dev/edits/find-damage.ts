@@ -6,7 +6,7 @@ import { isInLine, isWord, piecesOf, readPage, type Around, type PageLine, type 
 type Which = (around: Around) => boolean;
 
 /** What an agent sees as Markdown. It can be written in another way. */
-const SEEN = /^<(?:strong|b|em|i|s|del|code|a [^>]*)>$/;
+const SEEN = /^<(?:(?:strong|b|em|i|s|del|code|u|sub|sup|kbd|mark)\b[^>]*|a [^>]*)>$/;
 const TAG = /<(\/?[a-z][^\s<>/]*)(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
 const BOX = /<input|checked|checklist/;
 const TICK = /<input[^>]* checked|checked="true"|="checked"|--checked/;
@@ -68,7 +68,8 @@ function damageInLine(before: PageLine, after: PageLine, isFromEnd = false): str
 
   const text = now.map(piece => piece.text).join(' ');
   // A mention of which a word has changed is none any more.
-  const stays: Which = around => !SEEN.test(around.tag) && (!isMention(around) || hasWords(text, around.words));
+  const stays: Which = around =>
+    !SEEN.test(around.tag) && (!isMention(around) || (around.words.length > 1 && hasWords(text, around.words)));
   const [oldEnd, newEnd] = [was.length - end, now.length - end];
   const other = difference(was.toSpliced(start, oldEnd - start), now.toSpliced(start, newEnd - start), stays);
   // If the new words are like those beside them, they can also stand before these.
@@ -101,23 +102,41 @@ const readingOf = (lines: Line[]) =>
     .map(({ text }) =>
       text
         .trimEnd()
-        .replace(/^(\s*)\d+(?=\. )/, '$11')
-        .replace(/^(\s*(?:-|\d+\.) )\[ \] /, '$1')
+        .replace(/^(\s*)[-*] /, '$1- ')
+        .replace(/^(\s*)\d+[.)] /, '$11. ')
+        .replace(/^(\s*(?:[-*]|\d+[.)]) )\[ \] /, '$1')
         .replace(/(?<=\|) +/g, ' '),
     );
 
-/** Returns the first thing that is wrong. `written` is the edited Markdown, and `read` is what the new page reads as. */
-export function findDamage(stored: string, written: Line[], result: string, read: string): string | undefined {
+const picturesIn = (markdown: string) => Array.from(markdown.matchAll(/!\[[^\]]*\]\(([^)]*)\)/g), ([, address]) => address!);
+
+interface Edit {
+  stored: string;
+  /** What the agent has read. */
+  readAs: string;
+  written: Line[];
+  result: string;
+  /** What the new page reads as. */
+  read: string;
+}
+/** Returns the first thing that is wrong. */
+export function findDamage({ stored, readAs, written, result, read }: Edit): string | undefined {
   if (!isWellFormed(result)) return 'The HTML is not well-formed.';
   const [before, after] = [readPage(stored), readPage(result)];
   if (after.faults.length > before.faults.length) return `Empty elements, or items in no list: ${after.faults.join(' ')}`;
 
   const texts = readLines(written.map(({ text }) => text).join('\n'));
-  const [wanted, got] = [readingOf(texts), readingOf(readLines(read))];
+  // If another name is written for a person, it is no mention any more.
+  const asNames = (line: string) =>
+    line.replace(/\[(@[^\]]*)\]\(#qv-person-[^)]*\)/g, (mention, name: string) => (readAs.includes(mention) ? mention : name));
+  const [wanted, got] = [readingOf(texts).map(asNames), readingOf(readLines(read))];
   const misread = [...wanted, undefined].findIndex((line, at) => line !== got[at]);
   if (misread >= 0) return `It reads otherwise: "${got[misread]}" in place of "${wanted[misread]}"`;
 
-  const [had, has] = [before, after].map(({ things }) => things.toSorted().join('\n'));
+  // An agent sees pictures, so it can leave them out.
+  const seen = picturesIn(readAs);
+  const left = picturesIn(texts.map(({ text }) => text).join('\n')).map(picture => before.things[seen.indexOf(picture)]);
+  const [had, has] = [left.map(String), after.things].map(things => things.toSorted().join('\n'));
   if (had !== has) return `Other pictures or embedded things:\n${had}\nare now\n${has}`;
   for (const around of after.elements.filter(isMention)) {
     const isSame = before.elements.some(({ tag, words }) => tag === around.tag && words === around.words);

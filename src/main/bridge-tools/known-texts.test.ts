@@ -58,7 +58,7 @@ test('an agent corrects a long comment of which it has read the beginning, or al
   const agent = await newAgent(randomUUID());
   const write = (body: string) => agent.call('update_task_comment', { ...COMMENT, body });
   await write((await agent.read()).recent_comments[0]!.body.replace('**1**', '**one**'));
-  expect(comment.body).toBe(LINES.replace('<b>1</b>', '<strong>one</strong>'));
+  expect(comment.body).toBe(LINES.replace('<b>1</b>', '<b>one</b>'));
 
   const { body } = (await agent.call('get_task_comment', COMMENT)) as { body: string };
   await agent.read();

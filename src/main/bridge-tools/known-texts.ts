@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import { cut } from '../../contract/text.js';
 import type { ToolName } from '../../contract/tool-verbs.js';
 import type { KnownText, ToolClient } from './client.js';
+import { missingPictures } from './texts/things.js';
 
 /** So many characters before a cut, or letters, tell its three dots from others. */
 const TAIL = 20;
@@ -19,10 +20,11 @@ interface TextOf {
 
 /** A text on a server, and how it changes there. */
 export interface StoredText {
+  stored: string;
   /** As agents read it. */
   text: string;
-  /** What to store for a new text. */
-  rewrite(text: string): string;
+  /** What to store for a new text. `hasRead` says whether the agent knows the old one. */
+  rewrite(text: string, hasRead: boolean): string;
   /** What agents read of that. */
   read(stored: string): string;
 }
@@ -91,19 +93,25 @@ export const saveText = <Answer extends object>(
   client.inTurn(`text of ${of.reader} ${of.id}`, async () => {
     const old = await load();
     const hash = hashOf(old.text);
-    const known = client.knownTexts.get(keyOf(client, of)) ?? { hashes: [hash], unread: 0, isWhole: true };
+    const read = client.knownTexts.get(keyOf(client, of));
+    const known = read ?? { hashes: [hash], unread: 0, isWhole: true };
     if (!known.hashes.includes(hash))
       throw new Error(`The text changed since you read it. Read it again with ${of.reader}, and retry.`);
     const own = written.replace(/\r\n?/g, '\n');
     const text = withEnd(own, old, known);
     if (text === undefined) throw new Error(`The text goes on where you wrote "...". Read it with ${of.reader}, and retry.`);
 
-    const stored = old.rewrite(text);
+    const stored = old.rewrite(text, read !== undefined);
     const newHash = hashOf(old.read(stored));
     // If the call fails, either text can be there, and the agent may try again.
     const next = { ...known, hashes: [hash, newHash] };
     client.knownTexts.set(keyOf(client, of), next);
     const answer = await save(stored);
     next.hashes = known.isWhole ? [newHash] : []; // only reading shows an agent where its text ends now
-    return { ...answer, ...(text !== own && { note: `What you had not read of the text was kept. See ${of.reader}.` }) };
+    const removed = missingPictures(stored, old.stored).length;
+    const notes = [
+      text !== own && `What you had not read of the text was kept. See ${of.reader}.`,
+      removed > 0 && `Removed: ${removed} picture${removed === 1 ? '' : 's'}.`,
+    ].filter(Boolean);
+    return { ...answer, ...(notes.length > 0 && { note: notes.join(' ') }) };
   });

@@ -182,7 +182,7 @@ const cases: ToolCall[] = [
       sent: [
         READ,
         `PATCH ${TASK}/4/description ${JSON.stringify({
-          description: '<p><img alt="A &gt; B" src="/a.png"></p><h2>New</h2><p><code>a &lt; b</code></p>',
+          description: '<h2>New</h2><p><code>a &lt; b</code></p><p><img alt="A &gt; B" src="/a.png"></p>',
           description_format: 'html',
         })}`,
         READ,
@@ -191,7 +191,7 @@ const cases: ToolCall[] = [
     server => void (server.world.tasks.need(4).message = '<p>Old <img alt="A > B" src="/a.png"></p>'),
   ],
   ...[
-    ['- Close <b>a</b>\n- **b**', '<ul><li>Close &lt;b&gt;a&lt;/b&gt;</li><li><b>b</b></li></ul>'],
+    ['- Close \\<b>a\\</b>\n- **b**', '<ul><li>Close &lt;b&gt;a&lt;/b&gt;</li><li><b>b</b></li></ul>'],
     ['<p>New</p>', '<p>New</p>'],
   ].map(([description, saved]): ToolCall => [
     'update_task',
@@ -261,7 +261,7 @@ const cases: ToolCall[] = [
     {
       sent: [
         READ,
-        `PATCH ${TASK}/4/comments/2 ${JSON.stringify({ body: '<p>Now <span data-user="8">@Bo</span><img src="/a.png"></p>' })}`,
+        `PATCH ${TASK}/4/comments/2 ${JSON.stringify({ body: '<p>Now <span data-user="8">@Bo</span></p><p><img src="/a.png"></p>' })}`,
       ],
     },
     server => void (server.world.comments.need(2).body = '<p>Not <span data-user="8">@Bo</span><img src="/a.png"></p>'),

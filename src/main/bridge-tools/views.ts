@@ -3,7 +3,7 @@ import { isHtml, writtenText } from '../../contract/html-text.js';
 import { DESCRIPTION_MAX } from '../../contract/task.js';
 import { requireRecord, type ToolClient } from './client.js';
 import type { Comment, RelatedTask, TaskDetail, TaskRow } from './records.js';
-import { htmlToMarkdown } from './texts/html-to-markdown.js';
+import { htmlToMarkdown } from './texts/page-markdown.js';
 import { showText, type StoredText } from './known-texts.js';
 import { rewriteText } from './texts/rewrite-text.js';
 
@@ -36,8 +36,9 @@ const COMMENT_LIMIT = 4000;
 const markedText = (stored: string) => (isHtml(stored) ? htmlToMarkdown(stored) : writtenText(stored));
 
 export const storedText = (stored: string | null | undefined): StoredText => ({
+  stored: stored ?? '',
   text: markedText(stored ?? ''),
-  rewrite: text => rewriteText(stored, text),
+  rewrite: (text, hasRead) => rewriteText(stored ?? '', text, hasRead),
   read: markedText,
 });
 

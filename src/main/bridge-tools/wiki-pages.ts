@@ -1,7 +1,7 @@
 // Reads and writes wiki pages for the wiki, teamwork and handoff tools.
 import { flipTo } from '../../contract/flip-to.js';
 import { requireRecord, ServerError, type ToolClient } from './client.js';
-import { htmlToMarkdown } from './texts/html-to-markdown.js';
+import { htmlToMarkdown } from './texts/page-markdown.js';
 import { showText } from './known-texts.js';
 
 const BASE = '/wiki/docs/api';

@@ -30,7 +30,7 @@ const cases: ToolCall[] = [
   [
     'get_wiki_page',
     { page_id: 1 },
-    { sent: [READ], answer: { id: 1, space_id: 1, content: '## a\n**b**' } },
+    { sent: [READ], answer: { id: 1, space_id: 1, content: '## a\n\n**b**' } },
     withText('<h2>a</h2><b>b</b>'),
   ],
   [
@@ -117,11 +117,11 @@ const cases: ToolCall[] = [
     },
     withText('x'.repeat(25_000)),
   ],
-  // What agents do not see stays.
+  // Who has not read a page removes no diagram.
   [
     'update_wiki_page',
     { page_id: 1, content: '## New' },
-    { sent: [READ, `POST ${API}/doc-save/1 ${JSON.stringify({ content: '<div class="wkd-mermaid"></div><h2>New</h2>' })}`] },
+    { sent: [READ, `POST ${API}/doc-save/1 ${JSON.stringify({ content: '<h2>New</h2><div class="wkd-mermaid"></div>' })}`] },
     withText('<p>a</p><div class="wkd-mermaid"></div><ul><li><input type="checkbox"> b</li></ul>'),
   ],
   ['update_wiki_page', { page_id: 1, append: 'a' }, { sent: [expect.any(String)] as string[] }, withText('x'.repeat(25_000))],

@@ -2,13 +2,11 @@
 import { cut } from '../../contract/text.js';
 import { effectiveWikiPageLimit } from './agent-settings.js';
 import type { ToolClient } from './client.js';
-import { htmlOf } from './texts/html-leaves.js';
-import { htmlToMarkdown } from './texts/html-to-markdown.js';
+import { htmlToMarkdown } from './texts/page-markdown.js';
 import { PROJECT_REF, projectRef, TASK_REF, taskRef, text, whole } from './inputs.js';
 import { saveText } from './known-texts.js';
 import { markdownToHtml } from './texts/markdown-to-html.js';
-import { inlineLeaves } from './texts/reword.js';
-import { rewriteHtml } from './texts/rewrite-html.js';
+import { rewriteWikiText } from './texts/rewrite-text.js';
 import { tool, type ToolDefinition } from './tool.js';
 import {
   appendSection,
@@ -80,9 +78,9 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
         throw new Error(
           `This page is ${text.length} characters, over the agent wiki page limit of ${limit}, so you could not have read all of it and replacing it would drop the rest. Use append to add to it, or ask the user to raise "Agent wiki page limit" in Settings > Agents.`,
         );
-      const toHtml = (section: string) => markdownToHtml(section, line => htmlOf(inlineLeaves(line)));
-      const rewrite = (rewritten: string) => rewriteHtml(page.content ?? '', rewritten, toHtml);
-      return { text, rewrite, read: htmlToMarkdown };
+      const stored = page.content ?? '';
+      const rewrite = (rewritten: string, hasRead: boolean) => rewriteWikiText(stored, rewritten, hasRead);
+      return { stored, text, rewrite, read: htmlToMarkdown };
     };
     return saveText(client, { reader: 'get_wiki_page', id }, { written, load, save });
   }

@@ -1,4 +1,4 @@
-// The lines of Markdown, in the form of those of HTML (html-lines.ts).
+// The lines of Markdown, as agents mean them.
 
 export interface WrittenLine {
   /** What stands before the text, such as "## ", "- ", "1. ", "- [x] ", "|" for a row of a table, or "```" for code. */
@@ -21,22 +21,8 @@ const MARK = new RegExp(
 export const isRow = ({ mark }: Pick<WrittenLine, 'mark'>) => mark === '|';
 export const isItem = ({ mark }: Pick<WrittenLine, 'mark'>) => /^(?:-|\d+\.) /.test(mark);
 export const isCode = ({ mark }: Pick<WrittenLine, 'mark'>) => mark === '```';
-/** Whether an item is ticked; undefined if it has no tick box. */
-export function tickIn(mark: string): boolean | undefined {
-  const [, tick] = /^\S+ \[([ xX])\] /.exec(mark) ?? [];
-  return tick === undefined ? undefined : tick !== ' ';
-}
 /** Whether the line only stands below the first row of a table. */
 export const isRule = ({ mark }: Pick<WrittenLine, 'mark'>) => RULE.test(mark);
-
-/** The text of a row, behind its first "|". */
-export const rowOf = (cells: string[]) => cells.map(cell => ` ${cell} |`).join('');
-/** The cells of a row, which can contain a "\\|". */
-export const cellsOf = (row: string) =>
-  row
-    .split(/(?<!\\)\|/)
-    .slice(0, -1)
-    .map(cell => cell.trim());
 
 export function markdownLines(markdown: string): WrittenLine[] {
   /** How far the items are indented in which the next line can stand. */
@@ -64,7 +50,6 @@ export function markdownLines(markdown: string): WrittenLine[] {
       .replace(/^(\d+)\)/, '$1.')
       .replace(/\s+/g, ' ');
     if (isItem({ mark })) items.push(width);
-    const text = words.slice(marks.length);
-    return { ...line, mark, text: isRow({ mark }) ? rowOf(cellsOf(text)) : text };
+    return { ...line, mark, text: words.slice(marks.length) };
   });
 }

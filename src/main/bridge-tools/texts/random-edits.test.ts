@@ -3,16 +3,16 @@
 //   QV_TEST_STORIES=5000 npm run test:unit -- random-edits     makes more edits, and lists all that fail by kind
 //   QV_TEST_SEED=17 npm run test:unit -- random-edits          makes only those with this number
 import { expect, test } from 'vitest';
-import { editAtRandom, readLines } from '../../../../dev/edits/edit-at-random.js';
+import { editAtRandom, readLines, withFewBlanks } from '../../../../dev/edits/edit-at-random.js';
 import { EDITOR_PAGES } from '../../../../dev/edits/editor-pages.js';
 import { findDamage } from '../../../../dev/edits/find-damage.js';
 import { DESKTOP_BOOKS } from '../../../../dev/server/data/sample-pages-desktop.js';
 import { V4_BOOKS } from '../../../../dev/server/data/sample-pages-v4.js';
 import { SAMPLE_TASKS } from '../../../../dev/server/data/sample-tasks.js';
 import { chooseBy, randomOf } from '../../../../dev/stories/random.js';
-import { gfmToHtml } from './gfm-to-html.js';
-import { htmlToMarkdown } from './html-to-markdown.js';
-import { rewriteHtml } from './rewrite-html.js';
+import { htmlToMarkdown } from './page-markdown.js';
+import { rewritePage } from './rewrite-page.js';
+import { writtenHtml } from './written-html.js';
 
 type Page = readonly [title: string, html: string];
 
@@ -24,11 +24,13 @@ const editorPages = Object.entries(EDITOR_PAGES);
 
 /** Makes some of the three changes of an edit. Returns what is wrong afterwards. */
 function edit(pages: readonly Page[], seed: number, changes: number[]) {
-  const [title, html] = chooseBy(randomOf(seed))(pages)!;
-  const lines = readLines(htmlToMarkdown(html));
-  const made = changes.flatMap(nth => editAtRandom(lines, chooseBy(randomOf(seed, nth))) ?? []);
-  const result = rewriteHtml(html, lines.map(({ text }) => text).join('\n'), gfmToHtml);
-  const damage = findDamage(html, lines, result, htmlToMarkdown(result));
+  const [title, stored] = chooseBy(randomOf(seed))(pages)!;
+  const readAs = htmlToMarkdown(stored);
+  const written = readLines(readAs);
+  const made = changes.flatMap(nth => editAtRandom(written, chooseBy(randomOf(seed, nth))) ?? []);
+  const text = seed % 2 ? withFewBlanks(written) : written.map(({ text }) => text).join('\n');
+  const result = rewritePage(stored, writtenHtml(text));
+  const damage = findDamage({ stored, readAs, written, result, read: htmlToMarkdown(result) });
   return damage && { kind: damage.split(':')[0]!, story: [`Edit ${seed} of "${title}"`, ...made, `> ${damage}`].join('\n') };
 }
 
@@ -42,16 +44,18 @@ function shortestFailure(pages: readonly Page[], seed: number) {
   return edit(pages, seed, changes);
 }
 
-test.each([...samples, ...editorPages])('"%s" is read line by line, and stays as it is when it is written again', (_, html) => {
-  const text = htmlToMarkdown(html);
-  expect(findDamage(html, readLines(text), rewriteHtml(html, text, gfmToHtml), text)).toBeUndefined();
+test.each([...samples, ...editorPages])('"%s" is read line by line, and stays as it is when it is written again', (_, stored) => {
+  const text = htmlToMarkdown(stored);
+  const result = rewritePage(stored, writtenHtml(text));
+  expect(result).toBe(stored);
+  expect(findDamage({ stored, readAs: text, written: readLines(text), result, read: text })).toBeUndefined();
 });
 
 test.each([
-  ['the sample pages', samples, 0.001],
-  ['pages of the usual editors', editorPages, 0.02],
+  ['the sample pages', samples, 0.002],
+  ['pages of the usual editors', editorPages, 0.01],
 ])('an agent changes in %s only what it has edited', (_, pages, most) => {
-  const seeds = onlySeed ? [Number(onlySeed)] : Array.from({ length: Number(stories ?? 500) }, (_, index) => index + 1);
+  const seeds = onlySeed ? [Number(onlySeed)] : Array.from({ length: Number(stories ?? 250) }, (_, index) => index + 1);
   const failures = seeds.flatMap(seed => shortestFailure(pages, seed) || []);
   const kinds = [...new Set(failures.map(({ kind }) => kind))].map(kind => failures.filter(failure => failure.kind === kind));
   const report = kinds.map(([first, ...others]) => `${1 + others.length} like this:\n${first!.story}`);

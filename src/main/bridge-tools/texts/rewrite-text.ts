@@ -1,31 +1,37 @@
-// Descriptions and comments, which agents write as Markdown or as HTML.
+// What agents write, as it is stored: descriptions and comments, which people see as Markdown or HTML, and pages of the wiki.
 import { isHtml } from '../../../contract/html-text.js';
-import { gfmToHtml } from './gfm-to-html.js';
-import { htmlToMarkdown } from './html-to-markdown.js';
 import { markdownLines } from './markdown-lines.js';
-import { rewriteHtml } from './rewrite-html.js';
+import { markdownToHtml, withoutReferences } from './markdown-to-html.js';
+import { markdownOf } from './page-markdown.js';
+import { rewritePage } from './rewrite-page.js';
+import { withPictures } from './things.js';
+import { withTypedBoxes, writtenHtml } from './written-html.js';
 
-const PICTURE = /<img\b(?:"[^"]*"|'[^']*'|[^"'<>])*>/gi;
 /** HTML that means more than Markdown can say, such as a colour. */
 const MORE_THAN_MARKDOWN =
   /<(?!\/?(?:a|b|br|code|del|div|em|h[1-6]|hr|i|li|ol|p|pre|s|strong|table|tbody|td|th|thead|tr|ul)\b)|<[^>]*\s(?:style|class)=/i;
-/** Signs that would be marks in Markdown. */
-const MARKS = /[*_`~[\]\\|]|&[lg]t;|^\s*(?:[#+>-]|\d+[.)])/m;
-const meansMarkdown = (html: string) => !MORE_THAN_MARKDOWN.test(html) && !MARKS.test(html.replace(/<[^>]*>/g, '\n'));
 /** Markdown can contain tags, too, such as "<br>" in a table. */
-const isWrittenAsHtml = (text: string) => isHtml(text) && text.trimStart().startsWith('<');
+const isWrittenAsHtml = (text: string) => isHtml(text) && /^\s*<(?!br)/.test(text);
 
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {
   const isMarkdown = !isWrittenAsHtml(text) && markdownLines(text).some(({ mark }) => mark);
-  return isHtml(text) && isMarkdown ? gfmToHtml(text) : text;
+  return isHtml(text) && isMarkdown ? withTypedBoxes(writtenHtml(text)) : withoutReferences(text);
 }
 
-/** An agent's new description or comment, as HTML if the old one is. Agents do not see pictures, so missing ones are added at its end. */
-export function rewriteText(stored: string | null | undefined, text: string): string {
-  if (!stored || !isHtml(stored)) return newText(text);
-  if (!isWrittenAsHtml(text)) return rewriteHtml(stored, text, gfmToHtml);
-  if (meansMarkdown(text)) return rewriteHtml(stored, htmlToMarkdown(text), gfmToHtml);
-  const missing = stored.match(PICTURE)?.filter(picture => !text.includes(picture)) ?? [];
-  return missing.length > 0 ? `${text}<p>${missing.join('<br>')}</p>` : text;
+/** An agent's new description or comment, as HTML if the old one is. If it has not read that, no picture goes. */
+export function rewriteText(stored: string, text: string, hasRead = true): string {
+  if (!isHtml(stored)) return newText(text);
+  const isWritten = isWrittenAsHtml(text);
+  const html = isWritten && MORE_THAN_MARKDOWN.test(text) ? text : rewritePage(stored, isWritten ? text : writtenHtml(text));
+  return hasRead ? html : withPictures(html, stored);
+}
+
+/** The HTML of a line that begins no block, whatever its signs. */
+const lineHtml = (line: string) => writtenHtml(`# ${line} #`).slice('<h1>'.length, -'</h1>'.length);
+
+/** An agent's new text for a page of the wiki, in which new lists, tables and quotes look as in its other texts. */
+export function rewriteWikiText(stored: string, text: string, hasRead = true): string {
+  const html = rewritePage(stored, writtenHtml(text), block => markdownToHtml(markdownOf([block]), lineHtml));
+  return hasRead ? html : withPictures(html, stored);
 }

@@ -1,0 +1,183 @@
+import { expect, test } from 'vitest';
+import { htmlToMarkdown } from './page-markdown.js';
+import { rewritePage } from './rewrite-page.js';
+import { writtenHtml } from './written-html.js';
+
+const BO = '<span class="wkd-mention user" data-user="8">@Bo Ray</span>';
+const BO_TEXT = '[@Bo Ray](#qv-person-8)';
+const LINK = '<a data-docref="3">b</a>';
+const LINK_TEXT = '[b](#qv-wiki-3)';
+const LIST = `<ul><li>a</li><li>${LINK}</li></ul>`;
+const TICKS = '<ul><li><input type="checkbox" checked=""> a</li><li><input type="checkbox"> b</li></ul>';
+const TABLE = '<table><tbody><tr><th>a</th><th>b</th></tr><tr><td>c</td><td style="color: red">d</td></tr></tbody></table>';
+const TABLE_TEXT = '| a | b |\n| --- | --- |\n| c | d |';
+const MAP = '<img src="/files/7" alt="Map" width="9">';
+const DRAWING = '<div class="wkd-mermaid" data-src="a"></div>';
+
+type Case = [stored: string, text: string, now: string, html: string];
+
+test.each<Case>([
+  // words
+  [
+    '<p><b>a<br>b</b> *.ts <i>1*2</i></p>',
+    '**a\nb** *.ts *1\\*2*',
+    '**a\nB** *.ts *1\\*2*',
+    '<p><b>a<br>B</b> *.ts <i>1*2</i></p>',
+  ],
+  ['<p>caf&eacute; &amp;lt; R&D a</p>', 'café \\&lt; R&D a', 'café \\&lt; R&D b', '<p>café &amp;lt; R&amp;D b</p>'],
+  [
+    `<p>Ask ${BO}, then ${LINK}.</p>`,
+    `Ask ${BO_TEXT}, then ${LINK_TEXT}.`,
+    'Ask [@Ann Lee](#qv-person-8), then [*c*](#qv-wiki-3), now.',
+    `<p>Ask @Ann Lee, then <a data-docref="3"><em>c</em></a>, now.</p>`,
+  ],
+  [`<p>Ask ${BO}.</p>`, `Ask ${BO_TEXT}.`, 'まず@Bo Rayに聞く', `<p>まず${BO}に聞く</p>`],
+  [
+    '<p style="color: red">a <s>b</s> c</p>',
+    'a ~~b~~ c',
+    '__a__ ~~b~~ __d__ c',
+    '<p style="color: red"><strong>a</strong> <s>b</s> <strong>d</strong> c</p>',
+  ],
+  [
+    '<p>3.5 m<sup>2</sup> <a href="https://e.test/a_b" rel="x">https://e.test/a_b</a></p>',
+    '3.5 m<sup>2</sup> https://e.test/a_b',
+    '4.5 m<sup>2</sup> https://e.test/a_c',
+    '<p>4.5 m<sup>2</sup> <a href="https://e.test/a_c">https://e.test/a_c</a></p>',
+  ],
+  [
+    '<p><a href="tel:7" rel="x">a</a> <a href="file:///b">b</a> <span>c</span></p>',
+    '[a](tel:7) [b](file:///b) c',
+    '[a](tel:7) [b](file:///b) <u>c</u> <kbd>d</kbd>',
+    '<p><a href="tel:7" rel="x">a</a> <a href="file:///b">b</a> <span><u>c</u></span> <kbd>d</kbd></p>',
+  ],
+  ['<p><code>a</code> <code>b</code> c</p>', '`a` `b` c', '`a` `b` d', '<p><code>a</code> <code>b</code> d</p>'],
+  ['<p><b>注意：</b>a b</p>', '注意：a b', '注意：a c', '<p><b>注意：</b>a c</p>'],
+  // what people have typed stays text
+  [
+    '<p>- a <i>b</i></p><p>* c<br>1) d<br>_____</p><p>https://e.test e</p>',
+    '\\- a *b*\n\n\\* c\n1\\) d\n\\_____\n\nhttps://e.test e',
+    '\\- a *b*\n\n\\* c\n1\\) d\n\\_____\n\nhttps://e.test f',
+    '<p>- a <i>b</i></p><p>* c<br>1) d<br>_____</p><p>https://e.test f</p>',
+  ],
+  ['<p>```</p><p>a</p>', '\\```\n\na', '\\```\n\nb', '<p>```</p><p>b</p>'],
+  ['<p>3. Mai</p><p>a</p>', '3\\. Mai\n\na', '5. Mai\n\na', '<ol start="5"><li>Mai</li></ol><p>a</p>'],
+  ['a<hr>b<p>c<br>d<br>e</p>', 'a\n\n---\n\nb\n\nc\nd\ne', 'a\n\n---\n\nb\n\nd\nc\ne', 'a<hr>b<p>d<br>c<br>e</p>'],
+  // items
+  ['<ul><li>a</li></ul>', '- a', '- a\n- [x] b\n- [Owner]: Ann', '<ul><li>a</li><li>[x] b</li><li>[Owner]: Ann</li></ul>'],
+  [LIST, `- a\n- ${LINK_TEXT}`, `- ${LINK_TEXT}\n- a`, `<ul><li>${LINK}</li><li>a</li></ul>`],
+  [
+    TICKS,
+    '- [x] a\n- [ ] b',
+    '- c\n- [ ] b\n- [x] d\n- [x] a',
+    `<ul><li><input type="checkbox"> c</li><li><input type="checkbox"> b</li><li><input type="checkbox" checked> d</li><li><input type="checkbox" checked=""> a</li></ul>`,
+  ],
+  [TICKS, '- [x] a\n- [ ] b', '- [x] b', '<ul><li><input type="checkbox" checked> b</li></ul>'],
+  [TICKS, '- [x] a\n- [ ] b', '- a\n- b\n- c', '<ul><li> a</li><li> b</li><li>c</li></ul>'],
+  [
+    `${LIST}<p>c</p>`,
+    `- a\n- ${LINK_TEXT}\n\nc`,
+    `- a\n- ${LINK_TEXT}\n  - d\nc`,
+    `<ul><li>a</li><li>${LINK}<ul><li>d</li></ul></li></ul><p>c</p>`,
+  ],
+  ['<ol><li>a</li><li>b</li></ol>', '1. a\n2. b', '1. a\n\nc\n2. b', '<ol><li>a</li></ol><p>c</p><ol start="2"><li>b</li></ol>'],
+  [
+    '<ol><li>a<ul><li>b</li></ul></li><li>c</li></ol>',
+    '1. a\n   - b\n2. c',
+    '- a\n  - b d\n- c',
+    '<ul><li>a<ul><li>b d</li></ul></li><li>c</li></ul>',
+  ],
+  [
+    `${TICKS}<h2>c</h2><ul><li>d</li></ul>`,
+    '- [x] a\n- [ ] b\n\n## c\n\n- d',
+    '- [x] a\n- [x] b\n- [ ] e',
+    `<ul><li><input type="checkbox" checked=""> a</li><li><input type="checkbox" checked> b</li><li><input type="checkbox"> e</li></ul>`,
+  ],
+  ['<ol><li>a</li><li>b</li></ol>', '1. a\n2. b', '1. a\n## c\n1. b', '<ol><li>a</li></ol><h2>c</h2><ol><li>b</li></ol>'],
+  [
+    `<ul><li><input type="checkbox"> a<ul><li>b</li></ul></li></ul>`,
+    '- [ ] a\n  - b',
+    '- [ ] a\n  - b\n- [ ] c\n  - [x] d',
+    `<ul><li><input type="checkbox"> a<ul><li>b</li></ul></li><li><input type="checkbox"> c<ul><li><input type="checkbox" checked> d</li></ul></li></ul>`,
+  ],
+  // rows
+  [
+    TABLE,
+    TABLE_TEXT,
+    '| A | B |\n| --- | --- |\n| c | d e |',
+    TABLE.replace('>a<', '>A<').replace('>b<', '>B<').replace('>d<', '>d e<'),
+  ],
+  [
+    TABLE,
+    TABLE_TEXT,
+    `${TABLE_TEXT}\n| e \\| f | **g** |`,
+    TABLE.replace('</tbody>', '<tr><td>e | f</td><td style="color: red"><strong>g</strong></td></tr></tbody>'),
+  ],
+  [
+    TABLE,
+    TABLE_TEXT,
+    '| a | x | b |\n| --- | --- | --- |\n| c | y | d |',
+    TABLE.replace('<th>b', '<th>x</th><th>b').replace('<td style', '<td>y</td><td style'),
+  ],
+  [
+    '<table><tbody><tr><td>a</td><td><br></td></tr></tbody></table>',
+    '| a | |\n| --- | --- |',
+    '| a | > 5. b |\n| --- | --- |',
+    '<table><tbody><tr><td>a</td><td>&gt; 5. b</td></tr></tbody></table>',
+  ],
+  [TABLE, TABLE_TEXT, '| a |\n| --- |\n| c |', '<table><tbody><tr><th>a</th></tr><tr><td>c</td></tr></tbody></table>'],
+  [
+    `${TABLE}<p>e</p>${TABLE.replace('>c<', '>f<')}`,
+    `${TABLE_TEXT}\n\ne\n\n${TABLE_TEXT.replace('c', 'f')}`,
+    `${TABLE_TEXT}\n| f | d |`,
+    TABLE.replace('</tbody>', '<tr><td>f</td><td style="color: red">d</td></tr></tbody>'),
+  ],
+  [
+    '<p>a</p>',
+    'a',
+    'a\n| `b | c` | d |\n| --- | --- |\n| e | f | g |\nh',
+    '<p>a</p><table><thead><tr><th><code>b | c</code></th><th>d</th><th></th></tr></thead><tbody><tr><td>e</td><td>f</td><td>g</td></tr></tbody></table><p>h</p>',
+  ],
+  // code
+  ['<pre>a\n  b</pre>', '```\na\n  b\n```', '```js\na*b*c\n  b\n```', '<pre>a*b*c\n  b</pre>'],
+  ['<p>a</p><pre>  b</pre>', 'a\n\n```\n  b\n```', 'a\n```\n    b\n```\n## c', '<p>a</p><pre>    b</pre><h2>c</h2>'],
+  ['<pre>a\n```\nb</pre>', '````\na\n```\nb\n````', '````\na\n```\nc\n````', '<pre>a\n```\nc</pre>'],
+  ['<p>a</p><p>b</p>', 'a\n\nb', '```npm test```\n\nb', '<p><code>npm test</code></p><p>b</p>'],
+  // new lines and sections
+  ['<p>a</p>', 'a', 'a\n1. b\n  ```\n  c\n  d\n  ```', '<p>a</p><ol><li><p>b</p><pre><code>c\nd\n</code></pre></li></ol>'],
+  [
+    '<details><summary>a</summary><p>b</p></details>',
+    'a\n\nb',
+    'a\n\nc\n\nb',
+    '<details><summary>a</summary><p>c</p><p>b</p></details>',
+  ],
+  [`<p>a</p><p>${LINK}</p>`, `a\n\n${LINK_TEXT}`, `## a\n${LINK_TEXT}`, `<h2>a</h2><p>${LINK}</p>`],
+  [
+    `<h2>a</h2><div class="d"><p>${LINK}</p><p>c</p></div><h2>e</h2>`,
+    `## a\n\n${LINK_TEXT}\n\nc\n\n## e`,
+    `## e\n\n## a\n\n${LINK_TEXT}\n\nc`,
+    `<h2>e</h2><h2>a</h2><div class="d"><p>${LINK}</p><p>c</p></div>`,
+  ],
+  [
+    '<p>a</p><blockquote><p>b</p></blockquote>',
+    'a\n\n> b',
+    '> a\n\n> b c\n> d',
+    '<blockquote><p>a</p></blockquote><blockquote><p>b c<br>d</p></blockquote>',
+  ],
+  [
+    '<p>a</p>',
+    'a',
+    'a\n\n- [x] b\n  - ~~c~~\n\n| d |\n| --- |\n| https://e.test |\n\n> f\n> g\nh <div>',
+    '<p>a</p><ul><li>[x] b<ul><li><del>c</del></li></ul></li></ul><table><thead><tr><th>d</th></tr></thead><tbody><tr><td><a href="https://e.test">https://e.test</a></td></tr></tbody></table><blockquote><p>f<br>g</p></blockquote><p>h &lt;div&gt;</p>',
+  ],
+  // pictures and drawings
+  [
+    `<p>a</p><p>${MAP}</p>${DRAWING}<h2>b</h2>`,
+    'a\n\n![Map](/files/7)\n\n![](#qv-div-615490)\n\n## b',
+    '## b\n\n![](#qv-div-615490)\n\nc ![Map](/files/7)',
+    `<h2>b</h2>${DRAWING}<p>c ${MAP}</p>`,
+  ],
+])('%j reads as %j, and with %j becomes %j', (stored, text, now, html) => {
+  expect(htmlToMarkdown(stored)).toBe(text);
+  expect(rewritePage(stored, writtenHtml(text))).toBe(stored);
+  expect(rewritePage(stored, writtenHtml(now))).toBe(html);
+});

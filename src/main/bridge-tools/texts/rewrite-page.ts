@@ -1,0 +1,212 @@
+// Agents read a page or a description as Markdown, and write all of it again to correct a word. Whatever they have not changed keeps
+// its HTML, with all that they did not see: colours, the widths of columns, the form of an item.
+//
+// Both texts are read as blocks (read-page.ts). Each new block gets the old one from which it comes, if there is one (pair-blocks.ts).
+// Equal ones stay as they are, others are edited inside, and a new item, row or cell is a copy of the one beside it, edited.
+import { editWords } from './edit-words.js';
+import { originsOf } from './pair-blocks.js';
+import { boxOf, htmlOf, readPage, tickOf, type Block, type Wrapper } from './read-page.js';
+import { thingsOf, withNames, withThings, type Things } from './things.js';
+import { htmlOfAll, sharedBy, signsOf, wordsOf, type Word } from './words.js';
+
+interface Editing {
+  things: Things;
+  /** The old blocks by what agents read of them, and the old lines by their words. */
+  blocks: ReadonlyMap<string, Block>;
+  /** The old lists, tables and quotes by what agents read of each block in them. */
+  parents: ReadonlyMap<string, Block>;
+  /** An old item with a tick box. */
+  ticked?: Block | undefined;
+  /** How many columns more a table has than before. */
+  columns: number;
+  /** Converts a new list, table or quote, if the page has a form of its own for these. */
+  toHtml?: ((block: Block) => string) | undefined;
+}
+
+const isBreak = ({ text }: Word) => text === '\n';
+/** A paragraph can have several lines, which agents take apart. */
+function linesIn(words: readonly Word[]): (readonly Word[])[] {
+  const ends = [...words.keys()].filter(at => isBreak(words[at]!));
+  return [words, ...[-1, ...ends].map((from, nth) => words.slice(from + 1, ends[nth]))];
+}
+
+/** If a cell has more or fewer lines than before, these are no blocks of their own any more. */
+const asOneBlock = (words: readonly Word[]): Word[] =>
+  words.map(word => ({
+    ...word,
+    html: isBreak(word) ? '<br>' : word.html,
+    tags: word.tags.filter(tag => !('blocks' in tag)),
+  }));
+
+function editLine(old: Block, now: Block, { things, blocks }: Editing): Block {
+  const { type, number, signs } = now;
+  // The elements in code belong to its form.
+  const code = now.words.map(word => ({ ...word, tags: [] }));
+  const written = type === 'code' ? code : (blocks.get(signsOf(now.words)) ?? withNames(now, things)).words;
+  const hasSameLines = old.words.filter(isBreak).length === written.filter(isBreak).length;
+  const isSame = signsOf(old.words) === signsOf(written);
+  const words = isSame ? old.words : editWords(type !== 'tableCell' || hasSameLines ? old.words : asOneBlock(old.words), written);
+  const line = { ...old, type, number, signs, words, html: isSame ? old.html : htmlOfAll(words) };
+  if (old.type !== type) return { ...line, start: now.start, end: now.end };
+  if (type !== 'heading') return line;
+  return { ...line, start: old.start.replace(/<h\d/, `<h${number}`), end: old.end.replace(/<\/h\d/, `</h${number}`) };
+}
+
+const BOX = /<input[^>]*>/;
+/** An item whose tick box is a part of its text. */
+function withTypedBox(item: Block): Block {
+  const box = boxOf(tickOf(item));
+  if (!box || item.type !== 'listItem') return item;
+  const [first, ...more] = item.blocks as [Block, ...Block[]];
+  const typed = wordsOf(box).map((text): Word => ({ text, html: text, tags: [], marks: [] }));
+  const line = {
+    ...first,
+    start: first.start.replace(BOX, ''),
+    words: [...typed, ...first.words.filter(({ text }) => text)],
+    html: box + first.html.trimStart(),
+  };
+  return { ...item, start: item.start.replace(BOX, ''), blocks: [line, ...more] };
+}
+
+const withTick = (block: Block, isTicked: boolean): Block => ({
+  ...block,
+  start: block.start
+    .replace(/ checked(?:="\w*")?(?=[ />])/g, '')
+    .replace(/type="?checkbox"?/, isTicked ? '$& checked' : '$&')
+    .replace(/data-checked="\w+"/, `data-checked="${isTicked}"`)
+    .replace(/data-list="(?:un)?checked"/, `data-list="${isTicked ? '' : 'un'}checked"`),
+});
+
+function editItem(old: Block, now: Block, editing: Editing): Block {
+  const hasBox = tickOf(old) !== undefined;
+  const [first, ...more] = editBlocks(old, hasBox ? now : withTypedBox(now), editing) as [Block, ...Block[]];
+  const item = { ...old, signs: now.signs };
+  if (!hasBox) return { ...item, blocks: [first, ...more] };
+  // Agents may leave out the box of an item that they write in place of an old one.
+  const isTicked = tickOf(now) ?? false;
+  return { ...withTick(item, isTicked), blocks: [withTick(first, isTicked), ...more] };
+}
+
+function editList(old: Block, now: Block, editing: Editing): Block {
+  const { number, signs } = now;
+  const list = { ...old, number, signs, blocks: editBlocks(old, now, editing) };
+  if (number === old.number) return list;
+  if (number > 0 && old.number > 0) {
+    const start = old.start.replace(/ start="\d*"/, '').replace('<ol', number === 1 ? '<ol' : `<ol start="${number}"`);
+    return { ...list, start };
+  }
+  // Some editors store the kind of a list in its items.
+  const kind = `data-list="${number > 0 ? 'ordered' : 'bullet'}"`;
+  const blocks = list.blocks.map(item => ({ ...item, start: item.start.replace(/data-list="(?:ordered|bullet)"/, kind) }));
+  return blocks.some(({ start }) => start.includes(kind)) ? { ...list, blocks } : { ...list, start: now.start, end: now.end };
+}
+
+const widthOf = (table: Block) => Math.max(...table.blocks.map(row => row.blocks.length));
+
+/** Gives an old block the new text. */
+function edit(old: Block, now: Block, editing: Editing): Block {
+  // Agents do not see empty cells at the end of a row.
+  if (old.signs === now.signs && !(editing.columns && now.type === 'tableRow')) return old;
+  if (now.type === 'list') return editList(old, now, editing);
+  if (now.type === 'listItem') return editItem(old, now, editing);
+  if (old.blocks.length === 0) return editLine(old, now, editing);
+  const columns = now.type === 'table' ? widthOf(now) - widthOf(old) : editing.columns;
+  return { ...old, signs: now.signs, blocks: editBlocks(old, now, { ...editing, columns }) };
+}
+
+/** A block without what belongs only to it or follows it, as a form for another one. */
+const formOf = (block: Block): Block => ({
+  ...block,
+  start: block.start.replace(/ (?:id|value|colspan|rowspan)="[^"]*"/g, '').replace(/[\w-]+-checked(?=[ "])/, ''),
+  end: /^(?:<\/[^>]*>)*/.exec(block.end)![0],
+  words: block.words.slice(0, block.words.findLastIndex(({ text }) => text) + 1),
+  blocks: block.type === 'listItem' ? block.blocks.slice(0, 1).map(formOf) : block.blocks.map(formOf),
+});
+
+/** A block that was not there, or not at this level. */
+function fresh(block: Block, editing: Editing): Block {
+  const { blocks, parents, ticked, things, toHtml } = editing;
+  const { type, signs, words, around } = block;
+  const same = type === 'tableRow' ? undefined : blocks.get(signs);
+  if (same) return { ...same, around };
+  if (type === 'listItem' && ticked && tickOf(block) !== undefined) return edit(formOf(ticked), block, editing);
+  if (/^(?:list|table|blockquote)$/.test(type)) {
+    const parent = block.blocks.map(inside => parents.get(inside.signs)).find(old => old?.type === type);
+    if (parent) return { ...edit({ ...formOf(parent), blocks: parent.blocks }, block, editing), around };
+    if (toHtml) return { ...block, start: toHtml(block), end: '', blocks: [] };
+  }
+  if (block.blocks.length > 0) {
+    const typed = withTypedBox(block);
+    return { ...typed, blocks: typed.blocks.map(inside => fresh(inside, editing)) };
+  }
+  return { ...block, html: (blocks.get(signsOf(words)) ?? withNames(block, things)).html };
+}
+
+/** The elements around a block that is new between two others. */
+function placeBetween(before: Block | undefined, next: Block | undefined, old: readonly Block[]): readonly Wrapper[] {
+  const [first, last] = [before ?? old[0], next ?? old.at(-1)];
+  if (!first || !last || old.length < 2) return [];
+  const shared = first.around.slice(0, sharedBy(first.around, last.around));
+  if (!shared.at(-1)?.isStrict) return shared;
+  // Between two tabs, it belongs to the first.
+  return first.around.length > shared.length ? first.around.slice(0, shared.length + 1) : shared.slice(0, -1);
+}
+
+const isHead = ({ around }: Block) => around.some(({ start }) => start.startsWith('<thead'));
+const BODY: Wrapper = { start: '<tbody>', end: '</tbody>', isStrict: true };
+
+function editBlocks({ blocks: old }: Block, { type, blocks }: Block, editing: Editing): Block[] {
+  let now = blocks;
+  // All rows of Markdown have as many cells as the longest.
+  if (type === 'tableRow') while (now.length > old.length + editing.columns && !now.at(-1)!.html) now = now.slice(0, -1);
+  const isSameRow = type === 'tableRow' && now.length === old.length;
+  const origins = isSameRow ? old.map(block => ({ block, isHome: true })) : originsOf(old, now);
+  if (type === 'listItem') origins[0] ??= { block: old[0]!, isHome: true };
+  const homes = new Set(origins.flatMap(origin => (origin?.isHome ? origin.block.around : [])));
+
+  const result: Block[] = [];
+  for (const [at, block] of now.entries()) {
+    const origin = origins[at];
+    if (origin?.isHome) {
+      result.push({ ...edit(origin.block, block, editing), around: origin.block.around });
+      continue;
+    }
+    const next = origins.slice(at).find(later => later?.isHome)?.block;
+    const beside = [result.at(-1), next, ...old].filter(other => other?.type === block.type) as Block[];
+    const own = origin?.block.around.filter(wrapper => !homes.has(wrapper)) ?? [];
+    let around = [...placeBetween(result.at(-1), next, old), ...own];
+    let like: Block | undefined;
+    if (type === 'table') {
+      // The first row can look like a head without being one, and only that is in the head.
+      like = beside.find(other => ![old[0], result[0]].includes(other) && !isHead(other));
+      around = like ? [...like.around] : [BODY].filter(() => old.some(isHead));
+    } else if (type === 'tableRow') like = beside[0];
+    else if (type === 'list') like = beside.find(other => tickOf(block) === undefined || tickOf(other) !== undefined);
+    const form = origin?.block ?? (like && formOf(like));
+    result.push({ ...(form ? edit(form, block, editing) : fresh(block, editing)), around });
+  }
+  return result;
+}
+
+/** The new HTML of a page, for what an agent has written in its place. */
+export function rewritePage(stored: string, written: string, toHtml?: Editing['toHtml']): string {
+  const page = readPage(stored);
+  const things = thingsOf(page);
+  const now = readPage(withThings(written, things));
+  if (page.signs === now.signs) return stored;
+  const blocks = new Map<string, Block>();
+  const parents = new Map<string, Block>();
+  let ticked: Block | undefined;
+  const visit = (block: Block) => {
+    if (block.type === 'listItem' && tickOf(block) !== undefined) ticked ??= block;
+    if (block.type === 'paragraph' || block.type === 'heading')
+      for (const words of linesIn(block.words)) blocks.set(signsOf(words), { ...block, words, html: htmlOfAll(words) });
+    for (const inside of block.blocks) {
+      blocks.set(inside.signs, inside);
+      if (block.type !== 'root') parents.set(inside.signs, block);
+      visit(inside);
+    }
+  };
+  visit(page);
+  return htmlOf([edit(page, now, { things, blocks, parents, ticked, toHtml, columns: 0 })]);
+}

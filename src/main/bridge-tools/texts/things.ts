@@ -1,0 +1,66 @@
+// Pictures, drawings, videos and mentions. Agents read an address for each, and where they write it again, it is the same thing.
+import { escapeHtml } from '../../../contract/escape-html.js';
+import { readPage, type Block } from './read-page.js';
+import type { Word } from './words.js';
+
+interface Thing {
+  isPicture: boolean;
+  /** The name of a person, or the title of a picture. */
+  label: string;
+  html: string;
+}
+/** Those of a page, by their addresses. */
+export type Things = ReadonlyMap<string, Thing>;
+
+const THING = /^(!?)\[([^]*)\]\(([^()]*)\)$/;
+const wordsOfAll = ({ words, blocks }: Block): readonly Word[] => [...words, ...blocks.flatMap(wordsOfAll)];
+
+export const thingsOf = (page: Block): Things =>
+  new Map(
+    wordsOfAll(page).flatMap(({ text, html }): [string, Thing][] => {
+      const [, sign, label = '', address] = THING.exec(text) ?? [];
+      return address ? [[address, { isPicture: sign !== '', label: escapeHtml(label.replace(/\\(.)/g, '$1')), html }]] : [];
+    }),
+  );
+
+/** Puts the things of a page into the HTML of what an agent has written. A mention that is not there is written as its name. */
+export const withThings = (written: string, things: Things): string =>
+  written
+    .replace(/<a href="(#qv-person-[^"]*)">([^]*?)<\/a>/g, (_, address: string, name: string) => {
+      const known = things.get(address);
+      return known?.label === name ? known.html : name;
+    })
+    .replace(/(<p>)?<img src="([^"]*)"[^>]*>(<\/p>)?/g, (all, start = '', address: string, end = '') => {
+      const picture = things.get(address.replaceAll('&amp;', '&'))?.html;
+      if (picture === undefined) return address.startsWith('#qv-') ? start + end : all;
+      // A drawing is a block of its own.
+      return picture.startsWith('<div') && start && end ? picture : start + picture + end;
+    });
+
+const inPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+
+/** Agents also write "@Bo Ray" without its address. In a line that they have changed, that is the mention which the page has. */
+export function withNames(line: Block, things: Things): Block {
+  const people = [...things.values()].filter(({ isPicture, label }) => !isPicture && label.startsWith('@'));
+  if (!line.html.includes('@') || people.length === 0) return line;
+  const known = people.map(({ html }) => inPattern(html)).join('|');
+  const names = people.map(({ label }) => inPattern(label)).join('|');
+  const pattern = new RegExp(`${known}|<(code|a)\\b[^]*?</\\1>|<[^>]*>|(${names})(?![\\p{Script=Latin}\\p{N}])`, 'gu');
+  const html = line.html.replace(pattern, (all, _, name?: string) => people.find(({ label }) => label === name)?.html ?? all);
+  return html === line.html ? line : { ...line, html, words: readPage(html).blocks[0]!.words };
+}
+
+const picturesIn = (html: string) => [...thingsOf(readPage(html))].filter(([, { isPicture }]) => isPicture);
+
+/** The pictures, diagrams and videos of a text that are not in another one. */
+export function missingPictures(html: string, old: string): string[] {
+  const left = new Set(picturesIn(html).map(([address]) => address));
+  return picturesIn(old).flatMap(([address, picture]) => (left.has(address) ? [] : picture.html));
+}
+
+/** Adds the missing ones at the end. */
+export const withPictures = (html: string, old: string): string =>
+  html +
+  missingPictures(html, old)
+    .map(picture => (picture.startsWith('<div') ? picture : `<p>${picture}</p>`))
+    .join('');

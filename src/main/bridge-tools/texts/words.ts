@@ -1,0 +1,212 @@
+// The words of a line, each with the elements around it. Markdown writes some of these as marks, such as "**". Others, such as a
+// colour, agents do not see.
+import { createHash } from 'node:crypto';
+import { defaultTreeAdapter, serializeOuter, type DefaultTreeAdapterTypes as Tree } from 'parse5';
+import { escapeHtml } from '../../../contract/escape-html.js';
+
+const { isElementNode, isTextNode } = defaultTreeAdapter;
+
+export interface Tag {
+  readonly start: string;
+  readonly end: string;
+  /** What Markdown writes for the element: "strong", "link https://e.test", "<sup>", or "address ..." for a link whose text is that. */
+  readonly mark?: string | undefined;
+}
+export interface Word {
+  /** As agents read it. Empty if nobody can see it. */
+  readonly text: string;
+  readonly html: string;
+  readonly tags: readonly Tag[];
+  /** The marks that agents see around it. */
+  readonly marks: readonly string[];
+  /** Its text is Markdown already, as that of a picture or an address. */
+  readonly isMarkdown?: boolean;
+}
+
+const CJK = String.raw`[\p{Script=Han}\p{Script=Hira}\p{Script=Kana}\p{Script=Thai}]`;
+/** Chinese, Japanese and Thai have no blanks between words, so each of their letters counts as one. */
+const WORD = new RegExp(
+  String.raw`https?:[^\s<>()[\]]+|${CJK}|(?:(?!${CJK})[\p{L}\p{M}\p{N}_])+|\u00a0+|\n|[^\S\u00a0\n]+|.`,
+  'gsu',
+);
+export const wordsOf = (text: string): string[] => text.match(WORD) ?? [];
+
+const escapeText = (text: string) =>
+  /[&<>\u00a0]/.test(text) ? escapeHtml(text).replaceAll('&quot;', '"').replaceAll('\u00a0', '&nbsp;') : text;
+
+/** An address as it can stand in Markdown. */
+const plainAddress = (address: string): string =>
+  address.trim().replace(/[^!-~]+|[()<>\\]/gu, signs => encodeURIComponent(signs).replace('(', '%28').replace(')', '%29'));
+
+export const startTagOf = ({ tagName, attrs }: Tree.Element): string =>
+  `<${tagName}${attrs.map(({ name, value }) => ` ${name}="${escapeHtml(value)}"`).join('')}>`;
+
+const textOf = (node: Tree.Node): string => {
+  if (isTextNode(node)) return node.value;
+  return 'childNodes' in node ? node.childNodes.map(textOf).join('') : '';
+};
+
+const MARKS = new Map(
+  Object.entries({ strong: 'b strong', emphasis: 'i em', delete: 's del strike', inlineCode: 'code' }).flatMap(([mark, names]) =>
+    names.split(' ').map(name => [name, mark]),
+  ),
+);
+/** Markdown has no marks for these, so they are written as they are. */
+const WRITTEN_TAG = /^(?:u|sub|sup|kbd|mark)$/;
+
+function markOf(element: Tree.Element, start: string): string | undefined {
+  const { tagName: name } = element;
+  if (name === 'b' && /font-weight:\s*(?:normal|400)/.test(start)) return undefined;
+  if (WRITTEN_TAG.test(name)) return `<${name}>`;
+  if (name !== 'a') return MARKS.get(name);
+  const [, kind, id] = / data-(docref|task)="(\d+)"/.exec(start) ?? [];
+  if (id) return `link #qv-${kind === 'task' ? 'task' : 'wiki'}-${id}`;
+  const address = plainAddress(element.attrs.find(({ name }) => name === 'href')?.value ?? '');
+  const isWritten = ['', 'mailto:', 'http://'].some(before => before + plainAddress(textOf(element)) === address);
+  return address && `${isWritten ? 'address' : 'link'} ${address}`;
+}
+
+const PICTURE = /^(?:img|iframe|video|audio|object|embed|oembed|svg|canvas)$/;
+const LONGEST_ADDRESS = 200;
+
+/** What agents read of a picture, a drawing, a video or a mention; undefined for all other elements. */
+export function thingIn(element: Tree.Element): { text: string; address: string } | undefined {
+  const { tagName: name } = element;
+  const start = startTagOf(element);
+  const words = textOf(element).trim();
+  const valueOf = (...names: string[]) => element.attrs.find(({ name, value }) => names.includes(name) && value)?.value;
+  const labelOf = (text: string) => text.replace(/\s+/g, ' ').replace(/[\\`*[\]<]/g, '\\$&');
+  const hash = () => createHash('sha1').update(serializeOuter(element)).digest('hex').slice(0, 6);
+  if (/mention/i.test(start) && words) {
+    const id = / data-(?:[\w-]+-)?(?:id|user)="(\d+)"/.exec(start)?.[1] ?? hash();
+    return { address: `#qv-person-${id}`, text: `[${labelOf(words)}](#qv-person-${id})` };
+  }
+  if (!PICTURE.test(name) && (words || !/ class="[^"]*\bwkd-(?!tab)/.test(start))) return undefined;
+  const source = plainAddress(valueOf('src', 'url', 'data') ?? '');
+  const address = source && source.length <= LONGEST_ADDRESS ? source : `#qv-${name}-${hash()}`;
+  return { address, text: `![${labelOf(valueOf('alt', 'title') ?? '')}](${address})` };
+}
+
+/** A blank or a line break that a browser shows. */
+const isBlank = ({ text }: Word) => text === ' ' || text === '\n';
+
+function collect(nodes: readonly Tree.ChildNode[], tags: readonly Tag[], isCode: boolean): Word[] {
+  const marks = isCode ? [] : [...new Set(tags.flatMap(({ mark }) => (mark && !mark.startsWith('address') ? mark : [])))];
+  const code = marks.indexOf('inlineCode') + 1;
+  const around = { tags, marks: code ? marks.slice(0, code) : marks };
+  return nodes.flatMap((node): Word | Word[] => {
+    if (isTextNode(node))
+      return wordsOf(node.value).map(text => ({
+        ...around,
+        text: isCode ? text : text.replace(/^\s+$/, ' '),
+        html: escapeText(text),
+        isMarkdown: !isCode && !code && /^https?:/.test(text),
+      }));
+    if (!isElementNode(node)) return { ...around, text: '', html: serializeOuter(node) };
+    if (node.tagName === 'br') return { ...around, text: '\n', html: '<br>', isMarkdown: true };
+    const thing = thingIn(node);
+    if (thing || node.childNodes.length === 0)
+      return { ...around, text: thing?.text ?? '', html: serializeOuter(node), isMarkdown: true };
+    const start = startTagOf(node);
+    return collect(node.childNodes, [...tags, { start, end: `</${node.tagName}>`, mark: markOf(node, start) }], isCode);
+  });
+}
+
+/** Leaves out the blanks that a browser hides. What else nobody needs to see stays without a text. */
+function withoutHidden(words: Word[]): Word[] {
+  const shown: Word[] = [];
+  let seen: number[] = [];
+  const hideLast = () => {
+    const last = seen.pop()!;
+    shown[last] = { ...shown[last]!, text: '' };
+  };
+  for (const word of words) {
+    const before = shown[seen.at(-1) ?? -1];
+    if (word.text === '\n' && before?.text === ' ') hideLast();
+    if (word.text) seen.push(shown.length);
+    shown.push(word);
+    if (isBlank(word) && (!before || (word.text === ' ' && isBlank(before)))) hideLast();
+  }
+  while (seen.length > 0 && isBlank(shown[seen.at(-1)!]!)) hideLast();
+  // Before the first word, as behind a tick box, they do no harm.
+  return shown.filter(({ text, html }, at) => text || at < seen[0]! || !/^[ \t\r\n\f]*$/.test(html));
+}
+
+/** How many entries two lists have in common at their beginning. */
+export function sharedBy(one: readonly unknown[], other: readonly unknown[]): number {
+  const at = one.findIndex((entry, at) => entry !== other[at]);
+  return at < 0 ? one.length : at;
+}
+
+const isLetter = (sign: string | undefined) => sign !== undefined && /[\p{L}\p{M}\p{N}]/u.test(sign);
+
+/** Blanks stand outside of marks, and marks between a sign and a letter are none in Markdown: "**Note:**next". */
+function withWritableMarks(words: Word[]): Word[] {
+  const seen = words.filter(({ text }) => text);
+  const marks = new Map(seen.map(word => [word, word.marks]));
+  const marksOf = (word: Word | undefined) => (word && marks.get(word)) ?? [];
+  for (const [at, word] of seen.entries()) {
+    if (!isBlank(word)) continue;
+    const next = seen.slice(at + 1, at + 3).find(other => !isBlank(other));
+    const shared = Math.min(...[seen[at - 1], next].map(other => sharedBy(word.marks, marksOf(other))));
+    marks.set(word, word.marks.slice(0, shared));
+  }
+  for (const [at, word] of seen.entries()) {
+    for (const mark of marksOf(word)) {
+      if (!/^(?:strong|emphasis|delete)$/.test(mark) || marksOf(seen[at - 1]).includes(mark)) continue;
+      const length = seen.slice(at).findIndex(other => !marksOf(other).includes(mark));
+      const inside = seen.slice(at, length < 0 ? undefined : at + length);
+      /** The sign beside the mark: that of the text, or of another mark inside it. */
+      const edge = (word: Word, nth: number) => (marksOf(word).at(-1) === mark && !word.isMarkdown ? word.text.at(nth) : '*');
+      const isOpen = isLetter(edge(word, 0)) || !isLetter(seen[at - 1]?.text.at(-1));
+      const isClosed = isLetter(edge(inside.at(-1)!, -1)) || !isLetter(seen[at + inside.length]?.text[0]);
+      if (!isOpen || !isClosed)
+        for (const other of inside)
+          marks.set(
+            other,
+            marksOf(other).filter(one => one !== mark),
+          );
+    }
+  }
+  return words.map(word => ({ ...word, marks: marksOf(word) }));
+}
+
+/** The words of a line, or of code, which keeps all blanks. */
+export function wordsIn(nodes: readonly Tree.ChildNode[], isCode = false): Word[] {
+  const words = collect(nodes, [], isCode);
+  if (!isCode) return withWritableMarks(withoutHidden(words));
+  return words.at(-1)?.text === '\n' ? words.slice(0, -1) : words;
+}
+
+/** What agents read of a line, without the escapes that Markdown may need. Two lines are equal if this is. */
+export function signsOf(words: readonly Word[]): string {
+  let open = '';
+  return words
+    .filter(({ text }) => text)
+    .map(({ text, marks }) => {
+      const now = marks.join('\uE001');
+      const change = now === open ? '' : `\uE002${now}\uE002`;
+      open = now;
+      return change + text;
+    })
+    .join('');
+}
+
+/** Writes things with the elements around each. An element begins with the first thing in it, and ends with the last. */
+export function htmlOfAll(things: readonly { html: string; tags: readonly Pick<Tag, 'start' | 'end'>[] }[]): string {
+  const html: string[] = [];
+  let open: (typeof things)[number]['tags'] = [];
+  for (const { tags, html: own } of [...things, { tags: [], html: '' }]) {
+    const shared = sharedBy(open, tags);
+    html.push(
+      ...open
+        .slice(shared)
+        .toReversed()
+        .map(({ end }) => end),
+      ...tags.slice(shared).map(({ start }) => start),
+      own,
+    );
+    open = tags;
+  }
+  return html.join('');
+}
