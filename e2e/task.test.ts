@@ -126,9 +126,11 @@ test('a log of thousands of lines is pasted into a description at once, a pictur
   await page.keyboard.type('of Milan');
   await expect.poll(() => area.textContent()).toBe('Picture of Rome\u00a0Picture\u00a0of Milan');
   await paste({ 'text/plain': 'staging' }, ...anew);
-  await paste({ 'text/plain': 'Seen on\n' }, 'Home');
-  await paste({ 'text/html': '<pre>pre-</pre>', 'text/plain': 'pre-' }); // a part of a block of code
-  await expect.poll(() => area.locator('p').allInnerTexts()).toEqual(['Seen on', 'pre-staging']);
+  // Lines that were copied with their ends: from a terminal, above a list and from a block of code
+  await paste({ 'text/plain': 'on\n' }, 'Home');
+  await paste({ 'text/html': '<p><b>pre</b></p><ul></ul><br>', 'text/plain': 'pre\n\n' });
+  await paste({ 'text/html': '<pre>-\n</pre><br>', 'text/plain': '-\n' });
+  await expect.poll(() => area.innerHTML()).toBe('<p>on<b>pre-</b>staging</p>');
   await paste({ 'text/html': `<div>${'<div>GET / 200</div>'.repeat(300)}</div>` }); // from a code editor
   await expect.poll(() => area.locator(':scope > div > div > div').count()).toBe(298); // the others are in the sentence
   await paste({ 'text/plain': 'GET / 200\n'.repeat(300) }, ...anew);
@@ -144,6 +146,25 @@ test('a log of thousands of lines is pasted into a description at once, a pictur
   await expect.poll(() => area.getByText('200').count()).toBe(3100);
   await press('ctrl+Return');
   await expect.poll(() => desktop.world.tasks.need(4).message?.split('<p>GET / <b>200</b></p>').length).toBe(3101);
+});
+
+test('in a description, a line of code is moved as text, and a picture that is dragged stands in the sentence where it is dropped', async () => {
+  desktop.world.tasks.need(4).message = '<p>See <img src="/files/7"></p><pre>npm test\nnpm ci\nnpm start</pre><p>Rome</p>';
+  await openTask('qd');
+  await page.getByRole('heading', { name: 'Description' }).hover();
+  await page.getByRole('button', { name: 'Edit', exact: true }).click();
+  const area = page.getByRole('textbox', { name: 'Task description' });
+  await area.locator('pre').click({ clickCount: 3, position: { x: 20, y: 12 } });
+  await press('ctrl+x', 'Down', 'ctrl+v');
+  await expect.poll(() => area.locator('pre').allInnerTexts()).toEqual(['npm ci\nnpm test\nnpm start']);
+  await area.locator('pre').click({ clickCount: 3, position: { x: 20, y: 12 } });
+  await press('ctrl+c', 'ctrl+End', 'Return', 'ctrl+v');
+  await expect.poll(() => area.locator('pre').last().innerText()).toBe('npm ci\n'); // alone on its line, it stays code
+  await area.getByText('Picture').click();
+  await area.getByText('Picture').dragTo(area.getByText('Rome'), { targetPosition: { x: 1, y: 8 } });
+  await page.keyboard.type('of ');
+  await expect.poll(() => area.locator('p').nth(1).textContent()).toBe('\u00a0Picture\u00a0of Rome');
+  expect(await area.getByText('Picture').count()).toBe(1);
 });
 
 test('two panes show the same task after a change in one of them, and after one by an agent', async () => {

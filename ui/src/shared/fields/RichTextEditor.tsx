@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react';
+import { useEffect, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react';
 import { Bold, Italic, List, ListOrdered } from 'lucide-react';
 import { escapeHtml } from '#contract/escape-html.js';
 import { isLong, linesToHtml } from '#contract/html-text.js';
@@ -52,6 +52,10 @@ function useLastingCursor() {
       getSelection()?.removeAllRanges();
       getSelection()?.addRange(place.current);
     },
+    /** A drop from elsewhere brings the focus, too, but has its own place. */
+    onDropCapture() {
+      place.current = null;
+    },
   };
 }
 
@@ -72,8 +76,6 @@ function isInCode(): boolean {
   return Boolean((place instanceof Element ? place : place?.parentElement)?.closest('pre'));
 }
 
-const textToHtml = (text: string): string => (isInCode() ? escapeHtml(text) : linesToHtml(text));
-
 /** The browser moves each line out of the paragraph at the cursor, which takes seconds with the lines of a log. */
 const hasManyLines = (text: string, line: RegExp): boolean => text.split(line, 50).length === 50;
 
@@ -83,6 +85,55 @@ function insertableHtml(html: string): string {
   if (!hasManyLines(html, /<(?:br|div|li|p|tr)\b/)) return html;
   // The browser also takes a block apart that has nothing but another one in it. A comment in front of that one prevents it.
   return `<div>${html}</div>`.replace(/<div>(?=<div>)/g, '$&<!---->');
+}
+
+/** Inserts a text in the format of the text around it. The user can undo that without what was typed before and after it. */
+function insertText(text: string): void {
+  const selection = getSelection()!;
+  const beginUndoStep = () => {
+    const place = selection.getRangeAt(0);
+    selection.removeAllRanges();
+    selection.addRange(place);
+  };
+  beginUndoStep();
+  document.execCommand('insertText', false, text);
+  beginUndoStep();
+}
+
+/**
+ * With three clicks, people copy a line and its end, which would tear a sentence in two. In HTML, the end is what follows the
+ * line's own elements: a line break, and the empty beginning of a list below.
+ */
+const withoutEnd = (line: string): string => line.replace(/((?:<\/\w+>)*)(?:<[^<>]*>)*$/, '$1');
+
+/** Inserts at the cursor what was pasted or dropped. */
+function insertCopied(event: Event, data: DataTransfer): void {
+  const copied = data.getData('text/html');
+  const text = data.getData('text/plain');
+  const hasFewLines = !hasManyLines(text, /\n/);
+  if (text && isInCode()) {
+    event.preventDefault(); // any markup would tear the block of code in two
+    if (hasFewLines) insertText(text);
+    else document.execCommand('insertHTML', false, escapeHtml(text));
+    return;
+  }
+  // The browser itself gives a text the format of the text around it, but it inserts line by line, and needs styles for tabs.
+  const isPlain = text && !copied && hasFewLines && !text.includes('\t');
+  /** The text, if it is a single line, without its end. */
+  const line = /^(.+)[\r\n]*$/.exec(text)?.[1];
+  if (isPlain && !line) return;
+  event.preventDefault(); // formatting that would not be saved must not appear either
+  const pasted = pastedHtml(copied);
+  const isCode = pasted.startsWith('<pre>');
+  // Even a word from a block of code is copied as a block. Only a whole line stays one, on an empty line.
+  const isBlock = isCode && line !== text && !getSelection()?.focusNode?.textContent;
+  if (line && !isBlock && (isPlain || isCode)) return insertText(line);
+  const cleaned = line && !isBlock ? withoutEnd(pasted) : pasted;
+  // Without formatting, the lines are the same, and the editor copes better with them.
+  const isLog = isLong(text) && !/<(?!\/?(?:br|div|p)>)/.test(cleaned);
+  const html = isLog || (text && !copied) ? linesToHtml(line ?? text) : cleaned;
+  if (html.trim()) document.execCommand('insertHTML', false, insertableHtml(html));
+  else if (data.files.length > 0) pointToFiles();
 }
 
 export interface RichTextEditorProps {
@@ -110,6 +161,16 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
     document.execCommand('defaultParagraphSeparator', false, 'p');
   }, [text]);
   useEffect(() => {
+    const box = area.current!;
+    // By now, the browser has deleted what was moved, and the cursor is where it was dropped.
+    const insertDropped = (event: InputEvent) => {
+      if (event.inputType !== 'insertFromDrop' || !event.dataTransfer) return;
+      insertCopied(event, event.dataTransfer);
+    };
+    box.addEventListener('beforeinput', insertDropped);
+    return () => box.removeEventListener('beforeinput', insertDropped);
+  }, []);
+  useEffect(() => {
     if (takesFocus) area.current!.focus();
   }, [takesFocus]);
 
@@ -124,24 +185,6 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
     event.stopPropagation();
     if (isSave) onSave();
     else if (!saving) onCancel();
-  };
-  const onPaste = (event: ClipboardEvent) => {
-    const data = event.clipboardData;
-    const pasted = data.getData('text/html');
-    const lines = data.getData('text/plain');
-    // The browser itself gives a text the format of the text around it, but it inserts line by line, and needs styles for tabs.
-    const isPlain = !hasManyLines(lines, /\n/) && (!lines.includes('\t') || isInCode());
-    if (!pasted && lines && isPlain) return;
-    event.preventDefault(); // formatting that would not be saved must not appear either
-    const cleaned = pastedHtml(pasted);
-    // Without formatting, the lines are the same, and the editor copes better with them.
-    const isLog = isLong(lines) && !/<(?!\/?(?:br|div|p)>)/.test(cleaned);
-    const html = isLog || (lines && !pasted) ? textToHtml(lines) : cleaned;
-    // A word from a block of code is copied as a block, which would tear a sentence into two.
-    const isWordOfCode = cleaned.startsWith('<pre>') && lines && !lines.includes('\n');
-    if (isWordOfCode) document.execCommand('insertText', false, lines);
-    else if (html.trim()) document.execCommand('insertHTML', false, insertableHtml(html));
-    else if (data.files.length > 0) pointToFiles();
   };
   const onDrop = (event: DragEvent) => {
     if (event.dataTransfer.files.length === 0) return;
@@ -174,7 +217,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
         tabIndex={0} // keeps the focus while it cannot be edited
         onInput={change}
         onKeyDown={onKeyDown}
-        onPaste={onPaste}
+        onPaste={event => insertCopied(event.nativeEvent, event.clipboardData)}
         onDrop={onDrop}
         {...lastingCursor}
         className="markup max-h-[60vh] min-h-32 overflow-y-auto px-2.5 py-2 outline-none aria-busy:text-muted-foreground"
