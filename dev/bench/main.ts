@@ -14,15 +14,17 @@ import { benchRest } from './rest.js';
 import { isWithin, limitText, type BenchRow } from './row.js';
 import { benchStart } from './start.js';
 import { benchTerminal } from './terminal.js';
+import { benchTexts } from './texts.js';
 import { benchWorkbench } from './workbench.js';
 
 const { values: asked } = parseArgs({ options: { json: { type: 'string' }, only: { type: 'string' } } });
-const benches: Record<string, () => Promise<BenchRow[]>> = {
+const benches: Record<string, () => BenchRow[] | Promise<BenchRow[]>> = {
   start: benchStart,
   'long-use': benchLongUse,
   messages: benchMessages,
   bridge: benchBridge,
   'first-text': benchFirstText,
+  texts: benchTexts,
   collector: benchCollector,
   git: benchGit,
   workbench: benchWorkbench,

@@ -15,6 +15,8 @@ export interface KnownText {
   unread: number;
   /** Whether the agent has once had all of it. */
   isWhole: boolean;
+  /** Whether the agent has only written over it, and so has not seen its pictures. */
+  isUnseen?: boolean;
 }
 
 export interface ToolClient {

@@ -93,15 +93,14 @@ export const saveText = <Answer extends object>(
   client.inTurn(`text of ${of.reader} ${of.id}`, async () => {
     const old = await load();
     const hash = hashOf(old.text);
-    const read = client.knownTexts.get(keyOf(client, of));
-    const known = read ?? { hashes: [hash], unread: 0, isWhole: true };
+    const known = client.knownTexts.get(keyOf(client, of)) ?? { hashes: [hash], unread: 0, isWhole: true, isUnseen: true };
     if (!known.hashes.includes(hash))
       throw new Error(`The text changed since you read it. Read it again with ${of.reader}, and retry.`);
     const own = written.replace(/\r\n?/g, '\n');
     const text = withEnd(own, old, known);
     if (text === undefined) throw new Error(`The text goes on where you wrote "...". Read it with ${of.reader}, and retry.`);
 
-    const stored = old.rewrite(text, read !== undefined);
+    const stored = old.rewrite(text, !known.isUnseen);
     const newHash = hashOf(old.read(stored));
     // If the call fails, either text can be there, and the agent may try again.
     const next = { ...known, hashes: [hash, newHash] };

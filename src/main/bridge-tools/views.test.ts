@@ -22,10 +22,9 @@ test.each([
   ['Log in &amp; out if n &lt; 3: `&amp;`', 'Log in & out if n < 3: `&amp;`'], // entities from an editor that has written no tag
 ])('%j reads as %j', (html, text) => expect(writtenText(html)).toBe(text));
 
-test.each(['<', '<img '])('a long line of nothing but %j is read at once', piece => {
-  const started = performance.now();
-  expect(writtenText(`${piece.repeat(40_000)}.`)).toHaveLength(piece.length * 40_000 + 1);
-  expect(performance.now() - started).toBeLessThan(2000);
+test.each(['<', '<img '])('a long line of nothing but %j ends', piece => {
+  const length = 4_000_000; // a loop in a loop would take hours
+  expect(writtenText(`${piece.repeat(length / piece.length)}.`)).toHaveLength(length + 1);
 });
 
 test('words and units', () => {

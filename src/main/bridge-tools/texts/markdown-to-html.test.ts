@@ -27,9 +27,7 @@ test.each([
   ['', ''],
 ])('the text %j', (markdown, html) => expect(markdownToHtml(markdown)).toBe(html));
 
-test.each(['[', '](', '[a](https://', '*', '`a', '# '])('a text of nothing but %j is converted at once', piece => {
-  const text = piece.repeat(200_000 / piece.length);
-  const before = process.cpuUsage(); // unlike the clock, it does not count the work of other processes
-  textOfHtml(markdownToHtml(text));
-  expect(process.cpuUsage(before).user).toBeLessThan(2_000_000); // microseconds; it took 20 s and more
+test.each(['[', '](', '[a](https://', '*', '`a', '# '])('a long text of nothing but %j ends', piece => {
+  const text = piece.repeat(4_000_000 / piece.length); // a loop in a loop would take hours
+  expect(textOfHtml(markdownToHtml(text))).not.toBe('');
 });

@@ -6,14 +6,16 @@ import { isCode, isItem, markdownLines } from './markdown-lines.js';
 export const withoutReferences = (markdown: string): string =>
   markdown.replace(/!?\[([^[\]]*)\]\(#qv-(?!wiki-|task-)[^)\s]*\)/g, '$1');
 
+/** The words of a line that is shown as it is written. */
+export const withNamesOnly = (line: string): string => withoutReferences(line).replace(/!\[([^[\]]*)\]\([^)\s]*\)/g, '$1');
+
 /** Converts inline Markdown in an escaped text. Code and the addresses of links do not change. */
 export function inline(escaped: string): string {
   // Escaped text contains no "<", so "<0>" can safely replace what must not change.
   const aside: string[] = [];
   const keep = (html: string) => `<${aside.push(html) - 1}>`;
   const withoutCode = escaped.replace(/`([^`]+)`/g, (_, code: string) => keep(`<code>${code}</code>`));
-  const withoutPictures = withoutReferences(withoutCode).replace(/!\[([^[\]]*)\]\([^)\s]*\)/g, '$1');
-  return replaceLinks(withoutPictures, (label, address) => `${keep(linkTo(address))}${label}</a>`)
+  return replaceLinks(withNamesOnly(withoutCode), (label, address) => `${keep(linkTo(address))}${label}</a>`)
     .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
     .replace(/(^|[^*])\*([^*\s][^*]*)\*/g, '$1<em>$2</em>')
     .replace(/<(\d+)>/g, (_, at: string) => aside[Number(at)]!);

@@ -52,11 +52,13 @@ const isInLine = (node: Tree.ChildNode): boolean =>
 
 /** Nothing new can stand directly in these. */
 const isStrict = ({ tagName, attrs }: Tree.Element) =>
-  /^(?:[ou]l|dl|table|thead|tbody|tfoot|tr)$/.test(tagName) || attrs.some(({ value }) => /\bwkd-tabs\b/.test(value));
+  /^(?:[ou]l|menu|dir|dl|table|thead|tbody|tfoot|tr)$/.test(tagName) || attrs.some(({ value }) => /\bwkd-tabs\b/.test(value));
 /** These stay around what they contain, also if that is only one block. */
 const isCompartment = ({ tagName, attrs }: Tree.Element) =>
   /^(?:thead|tbody|tfoot|t[dh])$/.test(tagName) || attrs.some(({ value }) => /\bwkd-tab\b/.test(value));
 
+/** The elements of lists. */
+const LIST = /^(?:[ou]l|menu|dir)$/;
 const WITHOUT_END = /^(?:area|base|col|input|link|meta|param|source|track)$/;
 
 /** Tables also lay out mails. These have tables in tables, or one cell in each row. */
@@ -158,9 +160,10 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
     }
     if (content.length === 0) return skip(around.start + end);
     if (name === 'blockquote') return void add(blockOf('blockquote', around, { blocks: content }));
-    if (name === 'li') return void add(blockOf('listItem', around, { blocks: content }));
+    if (name === 'li' && 'tagName' in parent && LIST.test(parent.tagName))
+      return void add(blockOf('listItem', around, { blocks: content }));
     if (isGrid && name === 'tr') return void add(blockOf('tableRow', around, { blocks: content }));
-    if (/^[ou]l$/.test(name)) content = listsOf(element, content);
+    if (LIST.test(name)) content = listsOf(element, content);
     if (isGrid && name === 'table') {
       const rows = content.filter(({ type }) => type === 'tableRow');
       const table = blockOf('table', { start: '', end: '' }, { blocks: rows });

@@ -143,6 +143,14 @@ test.each<Case>([
   ['<pre>a\n```\nb</pre>', '````\na\n```\nb\n````', '````\na\n```\nc\n````', '<pre>a\n```\nc</pre>'],
   ['<p>a</p><p>b</p>', 'a\n\nb', '```npm test```\n\nb', '<p><code>npm test</code></p><p>b</p>'],
   // new lines and sections
+  ['<p></p>', '', 'Hi **x**', '<p></p><p>Hi <strong>x</strong></p>'],
+  ['<p>a</p><menu><li>b</li></menu><li>c</li>', 'a\n\n- b\n\nc', 'd\n\n- b\n\nc', '<p>d</p><menu><li>b</li></menu><li>c</li>'],
+  [
+    '<blockquote><p>a</p><blockquote><p>b</p><p>c</p></blockquote></blockquote>',
+    '> a\n>\n> > b\n> >\n> > c',
+    '> a\n>\n> > b\n> >\n> > d',
+    '<blockquote><p>a</p><blockquote><p>b</p><p>d</p></blockquote></blockquote>',
+  ],
   ['<p>a</p>', 'a', 'a\n1. b\n  ```\n  c\n  d\n  ```', '<p>a</p><ol><li><p>b</p><pre><code>c\nd\n</code></pre></li></ol>'],
   [
     '<details><summary>a</summary><p>b</p></details>',

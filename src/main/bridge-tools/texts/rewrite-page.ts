@@ -109,7 +109,7 @@ function edit(old: Block, now: Block, editing: Editing): Block {
   if (old.signs === now.signs && !(editing.columns && now.type === 'tableRow')) return old;
   if (now.type === 'list') return editList(old, now, editing);
   if (now.type === 'listItem') return editItem(old, now, editing);
-  if (old.blocks.length === 0) return editLine(old, now, editing);
+  if (/^(?:paragraph|heading|code|tableCell)$/.test(old.type)) return editLine(old, now, editing);
   const columns = now.type === 'table' ? widthOf(now) - widthOf(old) : editing.columns;
   return { ...old, signs: now.signs, blocks: editBlocks(old, now, { ...editing, columns }) };
 }

@@ -11,7 +11,7 @@ import { withTypedBoxes, writtenHtml } from './written-html.js';
 const MORE_THAN_MARKDOWN =
   /<(?!\/?(?:a|b|br|code|del|div|em|h[1-6]|hr|i|li|ol|p|pre|s|strong|table|tbody|td|th|thead|tr|ul)\b)|<[^>]*\s(?:style|class)=/i;
 /** Markdown can contain tags, too, such as "<br>" in a table. */
-const isWrittenAsHtml = (text: string) => isHtml(text) && /^\s*<(?!br)/.test(text);
+const isWrittenAsHtml = (text: string) => isHtml(text) && /^\s*<(?!(?:br|b|i|u|s|em|strong|del|sub|sup|kbd|mark)\b)/.test(text);
 
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {

@@ -26,7 +26,7 @@ function between(above: WrittenLine, line: WrittenLine, blanks: string): string 
   const isQuoted = above.isQuote && line.isQuote;
   const isInPlace = textDepth(above) === line.depth;
   if (above.isQuote === line.isQuote && isInPlace && !blanks && isText(above) && !line.mark) return '  \n';
-  if (isQuoted && !blanks.startsWith('\n')) return blanks ? '\n>\n' : '\n';
+  if (isQuoted && !blanks.startsWith('\n')) return `\n${blanks.replace(/^[\t ]+/gm, '')}`;
   if (isInTable(above) && isInTable(line) && !blanks) return '\n';
   const isNextItem = isItem(line) && textDepth(above) > 0 && !(isInPlace && /^(?!1\.)\d/.test(line.mark));
   return isNextItem ? '\n' : '\n\n';
