@@ -11,6 +11,7 @@ const EMPTY_TAG = /<(br|img)(\s[^>]*)?\/?>/i;
 
 /** Whether a text is HTML, which has end tags. In "the <div> is missing", the tag is part of the text and must not vanish. */
 export function isHtml(text: string): boolean {
+  if (/^\s*<(pre|p|div|[ou]l|h\d|table|blockquote)\b[^]*<\/\w+>\s*$/i.test(text)) return true;
   const written = text.replace(CODE, '');
   const tags = written.slice(0, written.lastIndexOf('>') + 1); // a long run of "<img " after it would take seconds
   return END_TAG.test(tags) || EMPTY_TAG.test(tags);

@@ -15,7 +15,7 @@ import { escapeHtml } from '../../contract/escape-html.js';
 import { taskKeyOf } from '../../contract/task.js';
 import type { ToolClient } from './client.js';
 import { day, taskRef, text } from './inputs.js';
-import { inline, markdownToHtml, withNamesOnly } from './texts/markdown-to-html.js';
+import { inline, markdownToHtml, plainLine } from './texts/markdown-to-html.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import type { TaskDetail } from './records.js';
 import { tool } from './tool.js';
@@ -143,7 +143,7 @@ export const handoffTools = [
     },
     async run(input, client): Promise<Omit<CreateHandoffResult, 'source'>> {
       const { state, to_user = '', due_date = '' } = input;
-      const next_step = withNamesOnly(input.next_step ?? '');
+      const next_step = plainLine(input.next_step ?? '');
       const handsOn = state !== 'done';
       if (handsOn && !(to_user.trim() && next_step.trim()))
         throw new Error('Give to_user and next_step, or use state done when nothing is left to hand on.');

@@ -4,7 +4,7 @@ import { escapeHtml } from '../../contract/escape-html.js';
 import { textOfHtml } from '../../contract/html-text.js';
 import type { ToolClient } from './client.js';
 import { day, text, whole } from './inputs.js';
-import { inline, withNamesOnly } from './texts/markdown-to-html.js';
+import { inline, plainLine } from './texts/markdown-to-html.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import { tool } from './tool.js';
 import { actionItems, readWikiRows, setActionItemDone, writeWiki } from './wiki-pages.js';
@@ -108,7 +108,7 @@ export const wikiCollabTools = [
       'Add an action item to a wiki page, optionally assigned to a person (user id from find_wiki_people) with a due date. It shows in their wiki home under their action items.',
     input: { page_id: id, text: text(1, ITEM_MAX), assignee_id: id.optional(), due_date: day.optional().describe('YYYY-MM-DD') },
     async run({ page_id, text, assignee_id = '', due_date = '' }, client) {
-      const body = { document_id: page_id, text: withNamesOnly(text), assignee_id, due_date };
+      const body = { document_id: page_id, text: plainLine(text), assignee_id, due_date };
       const { item } = await writeWiki<{ item?: { id: number } }>(client, '/action-items/save', body);
       return { id: item?.id ?? null, page_id };
     },
@@ -142,7 +142,7 @@ export const wikiCollabTools = [
       'Ask a person to review a wiki page (user id from find_wiki_people). They are notified and the page shows as in review until they approve or request changes.',
     input: { page_id: id, reviewer_id: id, note },
     async run({ page_id, reviewer_id, note = '' }, client) {
-      await writeWiki(client, `/review/${page_id}/submit`, { reviewer_id, note: withNamesOnly(note) });
+      await writeWiki(client, `/review/${page_id}/submit`, { reviewer_id, note: plainLine(note) });
       return { page_id, reviewer_id, requested: true };
     },
   }),
@@ -151,7 +151,7 @@ export const wikiCollabTools = [
     description: "As the page's reviewer, approve it or request changes, with a note.",
     input: { page_id: id, action: z.enum(['approve', 'request_changes']), note },
     async run({ page_id, action, note = '' }, client) {
-      await writeWiki(client, `/review/${page_id}/decide`, { action, note: withNamesOnly(note) });
+      await writeWiki(client, `/review/${page_id}/decide`, { action, note: plainLine(note) });
       return { page_id, decision: action };
     },
   }),

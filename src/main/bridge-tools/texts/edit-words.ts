@@ -22,11 +22,8 @@ export function editWords(all: readonly Word[], written: readonly Word[]): Word[
   /** Puts the marks of a new word inside the elements that agents do not see around the old words. */
   const place = (word: Word, around: readonly Tag[], beside: readonly Word[], isNew: boolean): Word => {
     const left = around.filter(tag => has(word, tag.mark) || !beside.some(other => isSeen(other, tag)));
-    const hadAddress = beside.some(({ tags }) => tags.some(({ mark }) => mark?.startsWith('address')));
-    const more = word.tags.filter(tag => {
-      const isMissing = !left.some(({ mark, start }) => (mark ? mark === tag.mark : start === tag.start));
-      return isMissing && (isNew || word.marks.includes(tag.mark ?? '') || (hadAddress && tag.mark?.startsWith('address')));
-    });
+    const isMissing = (tag: Tag) => !left.some(({ mark, start }) => (mark ? mark === tag.mark : start === tag.start));
+    const more = word.tags.filter(tag => isMissing(tag) && (isNew || word.marks.includes(tag.mark ?? '')));
     return { ...word, tags: [...left, ...more.map(tag => known.get(tag.mark) ?? tag)] };
   };
 

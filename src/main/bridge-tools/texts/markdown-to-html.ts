@@ -6,8 +6,14 @@ import { isCode, isItem, markdownLines } from './markdown-lines.js';
 export const withoutReferences = (markdown: string): string =>
   markdown.replace(/!?\[([^[\]]*)\]\(#qv-(?!wiki-|task-)[^)\s]*\)/g, '$1');
 
+const withNamesOnly = (line: string) => withoutReferences(line).replace(/!\[([^[\]]*)\]\([^)\s]*\)/g, '$1');
+/** Agents copy escapes, too. Before an entity, they belong to its sign. */
+const ESCAPE = /\\(&\w+;|[!-/:-@[-`{-~])/g;
 /** The words of a line that is shown as it is written. */
-export const withNamesOnly = (line: string): string => withoutReferences(line).replace(/!\[([^[\]]*)\]\([^)\s]*\)/g, '$1');
+export const plainLine = (line: string): string =>
+  withNamesOnly(line)
+    .replace(/\[([^[\]]*)\]\(#qv-[^)\s]*\)/g, '$1')
+    .replace(ESCAPE, '$1');
 
 /** Converts inline Markdown in an escaped text. Code and the addresses of links do not change. */
 export function inline(escaped: string): string {
@@ -15,7 +21,8 @@ export function inline(escaped: string): string {
   const aside: string[] = [];
   const keep = (html: string) => `<${aside.push(html) - 1}>`;
   const withoutCode = escaped.replace(/`([^`]+)`/g, (_, code: string) => keep(`<code>${code}</code>`));
-  return replaceLinks(withNamesOnly(withoutCode), (label, address) => `${keep(linkTo(address))}${label}</a>`)
+  const withoutEscapes = withNamesOnly(withoutCode).replace(ESCAPE, (_, sign: string) => keep(sign));
+  return replaceLinks(withoutEscapes, (label, address) => `${keep(linkTo(address))}${label}</a>`)
     .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
     .replace(/(^|[^*])\*([^*\s][^*]*)\*/g, '$1<em>$2</em>')
     .replace(/<(\d+)>/g, (_, at: string) => aside[Number(at)]!);

@@ -1,11 +1,10 @@
 // Wiki pages, descriptions and comments as agents read them.
-import type { BlockContent, ListItem, PhrasingContent } from 'mdast';
-import { gfmStrikethroughToMarkdown } from 'mdast-util-gfm-strikethrough';
+import type { BlockContent, ListItem } from 'mdast';
 import { gfmTableToMarkdown } from 'mdast-util-gfm-table';
 import { toMarkdown, type Options } from 'mdast-util-to-markdown';
 import { boxOf, readPage, tickOf, type Block } from './read-page.js';
 import { thingsOf, withThings } from './things.js';
-import { signsOf, type Word } from './words.js';
+import { inMarks, signsOf, type Word } from './words.js';
 import { writtenHtml } from './written-html.js';
 
 const tables = gfmTableToMarkdown({ tablePipeAlign: false });
@@ -14,77 +13,74 @@ const options: Options = {
   rule: '-',
   fences: true,
   listItemIndent: 'one',
-  extensions: [gfmStrikethroughToMarkdown(), tables],
+  extensions: [tables],
   handlers: { table: (...given) => tables.handlers!.table!(...given).replace(/\n.*/, rule => rule.replaceAll('-', '---')) },
 };
-/** Writes a typed text without escapes. */
-const plainOptions: Options = { ...options, handlers: { ...options.handlers, text: ({ value }: { value: string }) => value } };
 
-const raw = (value: string) => ({ type: 'html' as const, value });
-
-function nodeOf(mark: string, children: PhrasingContent[], text: string): PhrasingContent[] {
-  if (mark === 'inlineCode') return [{ type: mark, value: text }];
-  if (mark === 'strong' || mark === 'emphasis' || mark === 'delete') return [{ type: mark, children }];
-  if (mark.startsWith('link ')) return [{ type: 'link', url: mark.slice(5), children }];
-  return [raw(mark), ...children, raw(mark.replace('<', '</'))];
+const SIGNS = new Map([
+  ['strong', '**'],
+  ['emphasis', '*'],
+  ['delete', '~~'],
+]);
+/** Writes the marks of a line as signs or, if these would be read otherwise, as tags. */
+function writeLine(words: readonly Word[], asTags: boolean): string {
+  const fence = words.some(({ text, marks }) => text.includes('`') && marks.includes('inlineCode')) ? ['`` ', ' ``'] : ['`', '`'];
+  const line = inMarks(words, mark => {
+    if (mark === 'inlineCode') return fence;
+    if (mark.startsWith('link ')) return ['[', `](${mark.slice(5)})`];
+    const sign = SIGNS.get(mark);
+    if (sign && !asTags) return [sign, sign];
+    const tag = mark.replace('emphasis', 'em').replace('delete', 'del').replace(/^\w+$/, '<$&>');
+    return [tag, tag.replace('<', '</')];
+  });
+  // An empty line would end the paragraph.
+  return line.replace(/\n(?=\n)/g, '<br>');
 }
 
-function phrasing(words: readonly Word[], depth = 0): PhrasingContent[] {
-  const nodes: PhrasingContent[] = [];
-  for (let at = 0; at < words.length;) {
-    const { marks, isMarkdown = false } = words[at]!;
-    const mark = marks[depth];
-    const isNext = (word: Word) =>
-      word.marks[depth] === mark && (mark !== undefined || (word.isMarkdown ?? false) === isMarkdown);
-    const length = words.slice(at).findIndex(word => !isNext(word));
-    const inside = words.slice(at, length < 0 ? undefined : at + length);
-    const value = inside.map(({ text }) => text).join('');
-    if (mark !== undefined) nodes.push(...nodeOf(mark, phrasing(inside, depth + 1), value));
-    // An empty line would end the paragraph.
-    else nodes.push(isMarkdown ? raw(value.replace(/\n(?=\n)/g, '<br>')) : { type: 'text', value });
-    at += inside.length;
-  }
-  return nodes;
+const MAY_BE_MARK = /[\\*_`~<>[\]|]|&[#\w]|^\s*(?:[#+=-]|\d+[.)])/m;
+/** Between a sign and a letter, "**" may neither begin nor end bold words. */
+const MAY_BE_NONE = /\*{3}|[^\s\p{L}\p{N}*~][*~]+\p{L}|\p{L}[*~]+[^\s\p{L}\p{N}*~]/u;
+const MOST_ESCAPES = 40;
+function withEscapes(word: Word): Word {
+  const isTyped = !word.isMarkdown && !word.marks.includes('inlineCode');
+  return isTyped ? { ...word, text: word.text.replace(/[\\`*_[\]<~&|]/g, '\\$&') } : word;
 }
 
 const linesIn = (block: Block): Block[] => (block.blocks.length > 0 ? block.blocks.flatMap(linesIn) : [block]);
-const MAY_BE_MARK = /[\\*_`~<>[\]|]|&[#\w]|^\s*(?:[#+=-]|\d+[.)])/m;
-const MOST_ESCAPES = 40;
 
 /** A line with as few escapes as it needs to be read as it is. `before` is the mark of its block. */
 function lineMarkdown(line: Block, before = ''): string {
-  const { words, type } = line;
-  const seen = words.filter(({ text }) => text);
-  const text = seen.map(word => word.text).join('');
-  const isPlain = !MAY_BE_MARK.test(text);
-  if (isPlain && !text.includes('\n') && seen.every(({ marks }) => marks.length === 0)) return text;
-  const isCell = type === 'tableCell';
-  const children = phrasing(seen);
-  const write = (options: Options) => {
-    const written = toMarkdown({ type: 'paragraph', children }, options)
-      .trimEnd()
-      .replace(/\]\([^\s()]+\)/g, address => address.replaceAll('\\', ''));
-    return isCell ? written.replace(/(?<!\\)\|/g, '\\|').replaceAll('\n', '<br>') : written;
+  const words = line.words.filter(({ text }) => text);
+  const isCell = line.type === 'tableCell';
+  const inBlock = (written: string) => {
+    const inLine = isCell ? written.replace(/(?<!\\)\|/g, '\\|') : written;
+    return isCell || line.type === 'heading' ? inLine.replaceAll('\n', '<br>') : inLine;
   };
-  const [signs, things] = [signsOf(seen), thingsOf(line)];
+  const plain = writeLine(words, false);
+  if (!MAY_BE_MARK.test(words.map(({ text }) => text).join('')) && !MAY_BE_NONE.test(plain)) return inBlock(plain);
+
+  const [signs, things] = [signsOf(words), thingsOf(line)];
   const isRight = (written: string) => {
-    const inBlock = isCell ? `| ${written} |\n| --- |` : before + written.replaceAll('\n', `\n${' '.repeat(before.length)}`);
-    const page = readPage(withThings(writtenHtml(inBlock), things));
+    const text = before + inBlock(written).replaceAll('\n', `\n${' '.repeat(before.length)}`);
+    const page = readPage(withThings(writtenHtml(isCell ? `| ${text} |\n| --- |` : text), things));
     const [read, ...others] = linesIn(page);
     const item = page.blocks[0]?.blocks[0];
     return others.length === 0 && (item ? boxOf(tickOf(item)) : '') + signsOf(read!.words) === signs;
   };
-  const plain = write(plainOptions);
-  if (isPlain || isRight(plain)) return plain;
-  let escaped = write(options);
-  const escapes = [...escaped.matchAll(/\\(?=[!-/:-@[-`{-~])/g)].map(({ index }) => index);
+  if (isRight(plain)) return inBlock(plain);
+  const [asSigns, asTags] = [false, true].map(inTags =>
+    writeLine(words.map(withEscapes), inTags).replace(/^\s*(?=[#+=>-])|^\s*\d+(?=[.)])/gm, '$&\\'),
+  ) as [string, string];
+  let written = isRight(asSigns) ? asSigns : asTags;
+  const escapes = [...written.matchAll(/\\(?=[!-/:-@[-`{-~])/g)].map(({ index }) => index);
   for (const at of escapes.slice(0, MOST_ESCAPES).toReversed()) {
-    const fewer = escaped.slice(0, at) + escaped.slice(at + 1);
-    if (isRight(fewer)) escaped = fewer;
+    const fewer = written.slice(0, at) + written.slice(at + 1);
+    if (isRight(fewer)) written = fewer;
   }
-  return escaped;
+  return inBlock(written);
 }
 
+const raw = (value: string) => ({ type: 'html' as const, value });
 const paragraph = (text: string) => ({ type: 'paragraph' as const, children: [raw(text)] });
 
 function itemNode(item: Block): ListItem {
@@ -96,22 +92,13 @@ function itemNode(item: Block): ListItem {
 function flowNode(block: Block): BlockContent {
   const { type, number, words, blocks } = block;
   if (type === 'heading') return { type, depth: number as 1, children: [raw(lineMarkdown(block, '# '))] };
-  if (type === 'code')
-    return {
-      type,
-      value: words
-        .map(({ text }) => text)
-        .join('')
-        .replace(/\n$/, ''),
-    };
+  if (type === 'code') return { type, value: words.map(({ text }) => text).join('') };
   if (type === 'thematicBreak') return { type };
   if (type === 'blockquote') return { type, children: blocks.map(flowNode) };
   if (type === 'list') return { type, ordered: number > 0, start: number, spread: false, children: blocks.map(itemNode) };
-  if (type === 'table') {
-    const cellNode = (cell: Block) => ({ type: 'tableCell' as const, children: [raw(lineMarkdown(cell))] });
-    return { type, children: blocks.map(row => ({ type: 'tableRow', children: row.blocks.map(cellNode) })) };
-  }
-  return paragraph(lineMarkdown(block));
+  if (type !== 'table') return paragraph(lineMarkdown(block));
+  const cellNode = (cell: Block) => ({ type: 'tableCell' as const, children: [raw(lineMarkdown(cell))] });
+  return { type, children: blocks.map(row => ({ type: 'tableRow', children: row.blocks.map(cellNode) })) };
 }
 
 export const markdownOf = (blocks: readonly Block[]): string =>

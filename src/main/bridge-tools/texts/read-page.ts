@@ -10,6 +10,8 @@ export interface Wrapper {
   end: string;
   /** No text can stand directly in it, as between two tabs. */
   isStrict: boolean;
+  /** It can only stand in such a one, as a tab or a row. */
+  isPart: boolean;
 }
 export type BlockType =
   | 'paragraph'
@@ -53,9 +55,9 @@ const isInLine = (node: Tree.ChildNode): boolean =>
 /** Nothing new can stand directly in these. */
 const isStrict = ({ tagName, attrs }: Tree.Element) =>
   /^(?:[ou]l|menu|dir|dl|table|thead|tbody|tfoot|tr)$/.test(tagName) || attrs.some(({ value }) => /\bwkd-tabs\b/.test(value));
-/** These stay around what they contain, also if that is only one block. */
-const isCompartment = ({ tagName, attrs }: Tree.Element) =>
-  /^(?:thead|tbody|tfoot|t[dh])$/.test(tagName) || attrs.some(({ value }) => /\bwkd-tab\b/.test(value));
+/** These can only stand in such a one, and stay around what they contain. */
+const isPart = ({ tagName, attrs }: Tree.Element) =>
+  /^(?:thead|tbody|tfoot|t[rdh])$/.test(tagName) || attrs.some(({ value }) => /\bwkd-tab\b/.test(value));
 
 /** The elements of lists. */
 const LIST = /^(?:[ou]l|menu|dir)$/;
@@ -69,7 +71,7 @@ function hasCells(table: Tree.Element): boolean {
 
 const EMPTY_CELLS = /(?:\uE004tableCell0\uE004\uE005)+$/;
 type Content = Pick<Block, 'html' | 'words'> | Pick<Block, 'blocks'>;
-function blockOf(type: BlockType, { start, end }: { start: string; end: string }, content: Content, number = 0): Block {
+export function blockOf(type: BlockType, { start, end }: { start: string; end: string }, content: Content, number = 0): Block {
   const own = { html: '', words: [], blocks: [], ...content };
   const tick = type === 'listItem' ? tickOf({ start, blocks: own.blocks }) : undefined;
   // In Markdown, all rows have as many cells as the longest.
@@ -82,17 +84,17 @@ function blockOf(type: BlockType, { start, end }: { start: string; end: string }
   return { type, number, around: [], start, end, ...own, signs: `\uE004${type}${number}\uE004${inside}\uE005` };
 }
 
-/** The words in a cell, whose lines can have blocks of their own. */
-function wordsOfLines(blocks: readonly Block[], path: Word['tags'] = []): Word[] {
-  const virtual = (text: string): Word => ({ text, html: '', tags: [], marks: [], isMarkdown: true });
-  return blocks.flatMap((block, at) => {
-    const tags = [...path, ...block.around, block];
-    const words =
-      block.blocks.length > 0
-        ? wordsOfLines(block.blocks, tags)
-        : block.words.map(word => ({ ...word, tags: [...tags, ...word.tags] }));
-    return [...(at > 0 ? [virtual('\n')] : []), ...(block.type === 'listItem' ? [virtual('-'), virtual(' ')] : []), ...words];
-  });
+/** The words in a cell. If it has several blocks, these are written as lines when words change. */
+function wordsOfCell(blocks: readonly Block[]): readonly Word[] {
+  const typed = (text: string): Word => ({ text, html: text === '\n' ? '<br>' : text, tags: [], marks: [], isMarkdown: true });
+  const wordsOf = (block: Block): Word[] => [
+    ...(block.type === 'listItem' ? [typed('-'), typed(' ')] : []),
+    ...block.words,
+    ...block.blocks.flatMap((inside, at) => [...(at > 0 ? [typed('\n')] : []), ...wordsOf(inside)]),
+  ];
+  const [only] = blocks;
+  if (blocks.length !== 1 || only!.blocks.length > 0) return wordsOf(blockOf('root', { start: '', end: '' }, { blocks }));
+  return only!.words.map(word => ({ ...word, tags: [...only!.around, only!, ...word.tags] }));
 }
 
 /** Some editors store all lists as one element, in which each item has its kind. A list directly in a list belongs to the item above. */
@@ -100,15 +102,16 @@ function listsOf({ tagName, attrs }: Tree.Element, blocks: readonly Block[]): Bl
   const first = Number(attrs.find(({ name }) => name === 'start')?.value ?? 1);
   const lists: { number: number; items: Block[] }[] = [];
   for (const block of blocks) {
+    const isItem = block.type === 'listItem';
     const kind = / data-list="(\w+)"/.exec(block.start)?.[1] ?? (tagName === 'ol' ? 'ordered' : 'bullet');
     const number = kind === 'ordered' ? first : 0;
-    const above = lists.at(-1)?.items.at(-1);
-    if (block.type !== 'listItem' && above) {
-      const own = { start: above.start, end: above.end, isStrict: false };
-      const inside = above.start ? above.blocks.map(line => ({ ...line, around: [own, ...line.around] })) : above.blocks;
-      lists.at(-1)!.items.splice(-1, 1, blockOf('listItem', { start: '', end: '' }, { blocks: [...inside, block] }));
-    } else if (lists.at(-1)?.number === number) lists.at(-1)!.items.push(block);
-    else lists.push({ number, items: [block] });
+    const items = lists.at(-1)?.items ?? [];
+    const above = isItem ? undefined : items.pop();
+    const own = { start: above?.start ?? '', end: above?.end ?? '', isStrict: false, isPart: false };
+    const inside = above?.blocks.map(line => (own.start ? { ...line, around: [own, ...line.around] } : line)) ?? [];
+    const item = isItem ? block : blockOf('listItem', { start: '', end: '' }, { blocks: [...inside, block] });
+    if (above || lists.at(-1)?.number === number) items.push(item);
+    else lists.push({ number, items: [item] });
   }
   return lists.map(({ number, items }) => blockOf('list', { start: '', end: '' }, { blocks: items }, number));
 }
@@ -151,12 +154,12 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
       return void add(isCode ? blockOf('code', { start, end }, line) : blockOf('heading', { start, end }, line, Number(name[1])));
     }
 
-    const around = { start, end, isStrict: isStrict(element) };
+    const around = { start, end, isStrict: isStrict(element), isPart: isPart(element) };
     const isGrid = isTable || (name === 'table' && hasCells(element));
     let content = read(source, element, around, isGrid);
     if (isGrid && /^t[dh]$/.test(name)) {
       const html = around.start.slice(start.length) + htmlOf(content);
-      return void add(blockOf('tableCell', { start, end }, { html, words: wordsOfLines(content) }));
+      return void add(blockOf('tableCell', { start, end }, { html, words: wordsOfCell(content) }));
     }
     if (content.length === 0) return skip(around.start + end);
     if (name === 'blockquote') return void add(blockOf('blockquote', around, { blocks: content }));
@@ -170,7 +173,7 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
       content = [...content.filter(({ type }) => type !== 'tableRow'), table];
     }
     const [only] = content;
-    if (content.length === 1 && only!.around.length === 0 && !isCompartment(element)) {
+    if (content.length === 1 && only!.around.length === 0 && !isPart(element)) {
       add({ ...only!, start: around.start + only!.start, end: only!.end + end });
       return;
     }
@@ -199,7 +202,8 @@ export const htmlOf = (blocks: readonly Block[]): string =>
       const { around, start, end, html, blocks: inside } = block;
       const above = blocks[at - 1];
       // Two lines without elements of their own would be one.
-      const isOneLine = above && above.around.at(-1) === around.at(-1) && !above.end && !start && html && above.html;
+      const isBare = (one: Block | undefined) => one?.html && !one.start && !one.end && !one.html.startsWith('<div');
+      const isOneLine = isBare(above) && isBare(block) && above!.around.at(-1) === around.at(-1);
       return { tags: around, html: (isOneLine ? '<br>' : '') + start + (inside.length > 0 ? htmlOf(inside) : html) + end };
     }),
   );

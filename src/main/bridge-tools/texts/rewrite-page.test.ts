@@ -51,7 +51,7 @@ test.each<Case>([
     '<p><a href="tel:7" rel="x">a</a> <a href="file:///b">b</a> <span><u>c</u></span> <kbd>d</kbd></p>',
   ],
   ['<p><code>a</code> <code>b</code> c</p>', '`a` `b` c', '`a` `b` d', '<p><code>a</code> <code>b</code> d</p>'],
-  ['<p><b>注意：</b>a b</p>', '注意：a b', '注意：a c', '<p><b>注意：</b>a c</p>'],
+  ['<p><b>注意：</b>请看</p>', '**注意：**请看', '**注意：**请看这', '<p><b>注意：</b>请看这</p>'],
   // what people have typed stays text
   [
     '<p>- a <i>b</i></p><p>* c<br>1) d<br>_____</p><p>https://e.test e</p>',

@@ -5,7 +5,7 @@
 // Equal ones stay as they are, others are edited inside, and a new item, row or cell is a copy of the one beside it, edited.
 import { editWords } from './edit-words.js';
 import { originsOf } from './pair-blocks.js';
-import { boxOf, htmlOf, readPage, tickOf, type Block, type Wrapper } from './read-page.js';
+import { blockOf, boxOf, htmlOf, readPage, tickOf, type Block, type Wrapper } from './read-page.js';
 import { thingsOf, withNames, withThings, type Things } from './things.js';
 import { htmlOfAll, sharedBy, signsOf, wordsOf, type Word } from './words.js';
 
@@ -30,22 +30,13 @@ function linesIn(words: readonly Word[]): (readonly Word[])[] {
   return [words, ...[-1, ...ends].map((from, nth) => words.slice(from + 1, ends[nth]))];
 }
 
-/** If a cell has more or fewer lines than before, these are no blocks of their own any more. */
-const asOneBlock = (words: readonly Word[]): Word[] =>
-  words.map(word => ({
-    ...word,
-    html: isBreak(word) ? '<br>' : word.html,
-    tags: word.tags.filter(tag => !('blocks' in tag)),
-  }));
-
 function editLine(old: Block, now: Block, { things, blocks }: Editing): Block {
   const { type, number, signs } = now;
   // The elements in code belong to its form.
   const code = now.words.map(word => ({ ...word, tags: [] }));
   const written = type === 'code' ? code : (blocks.get(signsOf(now.words)) ?? withNames(now, things)).words;
-  const hasSameLines = old.words.filter(isBreak).length === written.filter(isBreak).length;
   const isSame = signsOf(old.words) === signsOf(written);
-  const words = isSame ? old.words : editWords(type !== 'tableCell' || hasSameLines ? old.words : asOneBlock(old.words), written);
+  const words = isSame ? old.words : editWords(old.words, written);
   const line = { ...old, type, number, signs, words, html: isSame ? old.html : htmlOfAll(words) };
   if (old.type !== type) return { ...line, start: now.start, end: now.end };
   if (type !== 'heading') return line;
@@ -59,12 +50,8 @@ function withTypedBox(item: Block): Block {
   if (!box || item.type !== 'listItem') return item;
   const [first, ...more] = item.blocks as [Block, ...Block[]];
   const typed = wordsOf(box).map((text): Word => ({ text, html: text, tags: [], marks: [] }));
-  const line = {
-    ...first,
-    start: first.start.replace(BOX, ''),
-    words: [...typed, ...first.words.filter(({ text }) => text)],
-    html: box + first.html.trimStart(),
-  };
+  const content = { words: [...typed, ...first.words.filter(({ text }) => text)], html: box + first.html.trimStart() };
+  const line = { ...blockOf(first.type, { ...first, start: first.start.replace(BOX, '') }, content), around: first.around };
   return { ...item, start: item.start.replace(BOX, ''), blocks: [line, ...more] };
 }
 
@@ -102,6 +89,18 @@ function editList(old: Block, now: Block, editing: Editing): Block {
 }
 
 const widthOf = (table: Block) => Math.max(...table.blocks.map(row => row.blocks.length));
+const BODY: Wrapper = { start: '<tbody>', end: '</tbody>', isStrict: true, isPart: true };
+
+function editTable(old: Block, now: Block, editing: Editing): Block {
+  const inside = { ...editing, columns: widthOf(now) - widthOf(old) };
+  // Only the first row is a head, or looks like one.
+  const [head, ...rows] = old.blocks as [Block, ...Block[]];
+  const [first, ...others] = now.blocks as [Block, ...Block[]];
+  const hasBody = rows.length > 0 || !head.around.some(({ start }) => start.startsWith('<thead'));
+  const edited = editBlocks({ ...old, blocks: rows }, { ...now, blocks: others }, inside);
+  const body = hasBody ? edited : edited.map(row => ({ ...row, around: [BODY] }));
+  return { ...old, signs: now.signs, blocks: [{ ...edit(head, first, inside), around: head.around }, ...body] };
+}
 
 /** Gives an old block the new text. */
 function edit(old: Block, now: Block, editing: Editing): Block {
@@ -109,9 +108,9 @@ function edit(old: Block, now: Block, editing: Editing): Block {
   if (old.signs === now.signs && !(editing.columns && now.type === 'tableRow')) return old;
   if (now.type === 'list') return editList(old, now, editing);
   if (now.type === 'listItem') return editItem(old, now, editing);
+  if (now.type === 'table') return editTable(old, now, editing);
   if (/^(?:paragraph|heading|code|tableCell)$/.test(old.type)) return editLine(old, now, editing);
-  const columns = now.type === 'table' ? widthOf(now) - widthOf(old) : editing.columns;
-  return { ...old, signs: now.signs, blocks: editBlocks(old, now, { ...editing, columns }) };
+  return { ...old, signs: now.signs, blocks: editBlocks(old, now, editing) };
 }
 
 /** A block without what belongs only to it or follows it, as a form for another one. */
@@ -133,7 +132,7 @@ function fresh(block: Block, editing: Editing): Block {
   if (/^(?:list|table|blockquote)$/.test(type)) {
     const parent = block.blocks.map(inside => parents.get(inside.signs)).find(old => old?.type === type);
     if (parent) return { ...edit({ ...formOf(parent), blocks: parent.blocks }, block, editing), around };
-    if (toHtml) return { ...block, start: toHtml(block), end: '', blocks: [] };
+    if (toHtml && !(ticked && type === 'list')) return { ...block, start: toHtml(block), end: '', blocks: [] };
   }
   if (block.blocks.length > 0) {
     const typed = withTypedBox(block);
@@ -142,25 +141,24 @@ function fresh(block: Block, editing: Editing): Block {
   return { ...block, html: (blocks.get(signsOf(words)) ?? withNames(block, things)).html };
 }
 
-/** The elements around a block that is new between two others. */
+/** The elements around a block that is new between two others. At an end of the text, these are the ones around all of it. */
 function placeBetween(before: Block | undefined, next: Block | undefined, old: readonly Block[]): readonly Wrapper[] {
-  const [first, last] = [before ?? old[0], next ?? old.at(-1)];
-  if (!first || !last || old.length < 2) return [];
-  const shared = first.around.slice(0, sharedBy(first.around, last.around));
+  const sharedWith = (one: readonly Wrapper[], other: readonly Wrapper[]) => one.slice(0, sharedBy(one, other));
+  const all =
+    old.length > 1 ? sharedWith(old[0]!.around, old.at(-1)!.around).filter(({ start }) => !start.startsWith('<details')) : [];
+  const above = before?.around ?? all;
+  const shared = sharedWith(above, next?.around ?? all);
   if (!shared.at(-1)?.isStrict) return shared;
   // Between two tabs, it belongs to the first.
-  return first.around.length > shared.length ? first.around.slice(0, shared.length + 1) : shared.slice(0, -1);
+  const inside = above.findIndex((wrapper, at) => at >= shared.length && !wrapper.isStrict) + 1;
+  return inside > 0 ? above.slice(0, inside) : shared.slice(0, -1);
 }
-
-const isHead = ({ around }: Block) => around.some(({ start }) => start.startsWith('<thead'));
-const BODY: Wrapper = { start: '<tbody>', end: '</tbody>', isStrict: true };
 
 function editBlocks({ blocks: old }: Block, { type, blocks }: Block, editing: Editing): Block[] {
   let now = blocks;
   // All rows of Markdown have as many cells as the longest.
   if (type === 'tableRow') while (now.length > old.length + editing.columns && !now.at(-1)!.html) now = now.slice(0, -1);
-  const isSameRow = type === 'tableRow' && now.length === old.length;
-  const origins = isSameRow ? old.map(block => ({ block, isHome: true })) : originsOf(old, now);
+  const origins = originsOf(old, now);
   if (type === 'listItem') origins[0] ??= { block: old[0]!, isHome: true };
   const homes = new Set(origins.flatMap(origin => (origin?.isHome ? origin.block.around : [])));
 
@@ -172,16 +170,11 @@ function editBlocks({ blocks: old }: Block, { type, blocks }: Block, editing: Ed
       continue;
     }
     const next = origins.slice(at).find(later => later?.isHome)?.block;
-    const beside = [result.at(-1), next, ...old].filter(other => other?.type === block.type) as Block[];
-    const own = origin?.block.around.filter(wrapper => !homes.has(wrapper)) ?? [];
-    let around = [...placeBetween(result.at(-1), next, old), ...own];
-    let like: Block | undefined;
-    if (type === 'table') {
-      // The first row can look like a head without being one, and only that is in the head.
-      like = beside.find(other => ![old[0], result[0]].includes(other) && !isHead(other));
-      around = like ? [...like.around] : [BODY].filter(() => old.some(isHead));
-    } else if (type === 'tableRow') like = beside[0];
-    else if (type === 'list') like = beside.find(other => tickOf(block) === undefined || tickOf(other) !== undefined);
+    const own = origin?.block.around.filter(wrapper => !homes.has(wrapper) && !wrapper.isPart) ?? [];
+    const hasForm = (other: Block | undefined) =>
+      other?.type === block.type && (tickOf(block) === undefined || tickOf(other) !== undefined);
+    const like = /^(?:list|table|tableRow)$/.test(type) ? [result.at(-1), next, ...old].find(hasForm) : undefined;
+    const around = type === 'table' ? (like?.around ?? []) : [...placeBetween(result.at(-1), next, old), ...own];
     const form = origin?.block ?? (like && formOf(like));
     result.push({ ...(form ? edit(form, block, editing) : fresh(block, editing)), around });
   }

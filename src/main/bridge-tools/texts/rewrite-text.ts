@@ -4,19 +4,22 @@ import { markdownLines } from './markdown-lines.js';
 import { markdownToHtml, withoutReferences } from './markdown-to-html.js';
 import { markdownOf } from './page-markdown.js';
 import { rewritePage } from './rewrite-page.js';
-import { withPictures } from './things.js';
+import { withPictures, withThings } from './things.js';
 import { withTypedBoxes, writtenHtml } from './written-html.js';
 
 /** HTML that means more than Markdown can say, such as a colour. */
 const MORE_THAN_MARKDOWN =
-  /<(?!\/?(?:a|b|br|code|del|div|em|h[1-6]|hr|i|li|ol|p|pre|s|strong|table|tbody|td|th|thead|tr|ul)\b)|<[^>]*\s(?:style|class)=/i;
+  /<(?!\/?(?:a|b|br|blockquote|code|del|div|em|h[1-6]|hr|i|img|kbd|li|mark|ol|p|pre|s|strong|sub|sup|table|tbody|td|th|thead|tr|u|ul)\b)|<[^>]*\s(?:style|class)=/i;
 /** Markdown can contain tags, too, such as "<br>" in a table. */
-const isWrittenAsHtml = (text: string) => isHtml(text) && /^\s*<(?!(?:br|b|i|u|s|em|strong|del|sub|sup|kbd|mark)\b)/.test(text);
+const isWrittenAsHtml = (text: string) =>
+  isHtml(text) && /^\s*<(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)\b/.test(text);
 
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {
-  const isMarkdown = !isWrittenAsHtml(text) && markdownLines(text).some(({ mark }) => mark);
-  return isHtml(text) && isMarkdown ? withTypedBoxes(writtenHtml(text)) : withoutReferences(text);
+  const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark)>/.test(text);
+  if (!hasTags) return withoutReferences(text);
+  const isMarkdown = !isWrittenAsHtml(text) && (!isHtml(text) || markdownLines(text).some(({ mark }) => mark));
+  return withThings(isMarkdown ? withTypedBoxes(writtenHtml(text)) : text, new Map());
 }
 
 /** An agent's new description or comment, as HTML if the old one is. If it has not read that, no picture goes. */

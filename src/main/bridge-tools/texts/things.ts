@@ -5,7 +5,7 @@ import type { Word } from './words.js';
 
 interface Thing {
   isPicture: boolean;
-  /** The name of a person, or the title of a picture. */
+  /** The name of a person, or the title of a picture, in HTML. */
   label: string;
   html: string;
 }
@@ -23,18 +23,21 @@ export const thingsOf = (page: Block): Things =>
     }),
   );
 
-/** Puts the things of a page into the HTML of what an agent has written. A mention that is not there is written as its name. */
+/** Puts the things of a page into the HTML of what an agent has written. Of others, only the name of a mention is left. */
 export const withThings = (written: string, things: Things): string =>
   written
     .replace(/<a href="(#qv-person-[^"]*)">([^]*?)<\/a>/g, (_, address: string, name: string) => {
       const known = things.get(address);
       return known?.label === name ? known.html : name;
     })
-    .replace(/(<p>)?<img src="([^"]*)"[^>]*>(<\/p>)?/g, (all, start = '', address: string, end = '') => {
-      const picture = things.get(address.replaceAll('&amp;', '&'))?.html;
-      if (picture === undefined) return address.startsWith('#qv-') ? start + end : all;
+    .replace(/<p><img src="([^"]*)"[^>]*><\/p>|<img src="([^"]*)"[^>]*>/g, (all, alone: string | undefined, inLine = '') => {
+      const address = (alone ?? inLine).replaceAll('&amp;', '&');
+      const old = things.get(address)?.html;
+      if (old === undefined) return address.startsWith('#qv-') ? '' : all;
+      const title = / alt="[^"]*"/.exec(all)![0];
+      const picture = old.startsWith('<img') ? old.replace(/ alt="[^"]*"/, () => title) : old;
       // A drawing is a block of its own.
-      return picture.startsWith('<div') && start && end ? picture : start + picture + end;
+      return alone === undefined || picture.startsWith('<div') ? picture : `<p>${picture}</p>`;
     });
 
 const inPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');

@@ -24,9 +24,9 @@ export interface Word {
 }
 
 const CJK = String.raw`[\p{Script=Han}\p{Script=Hira}\p{Script=Kana}\p{Script=Thai}]`;
-/** Chinese, Japanese and Thai have no blanks between words, so each of their letters counts as one. */
+/** An address is one word. Chinese, Japanese and Thai have no blanks between words, so each of their letters counts as one. */
 const WORD = new RegExp(
-  String.raw`https?:[^\s<>()[\]]+|${CJK}|(?:(?!${CJK})[\p{L}\p{M}\p{N}_])+|\u00a0+|\n|[^\S\u00a0\n]+|.`,
+  String.raw`https?:[^\s<>()[\]]+|[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+|${CJK}|(?:(?!${CJK})[\p{L}\p{M}\p{N}_])+|\u00a0+|\n|[^\S\u00a0\n]+|.`,
   'gsu',
 );
 export const wordsOf = (text: string): string[] => text.match(WORD) ?? [];
@@ -138,58 +138,25 @@ export function sharedBy(one: readonly unknown[], other: readonly unknown[]): nu
   return at < 0 ? one.length : at;
 }
 
-const isLetter = (sign: string | undefined) => sign !== undefined && /[\p{L}\p{M}\p{N}]/u.test(sign);
-
-/** Blanks stand outside of marks, and marks between a sign and a letter are none in Markdown: "**Note:**next". */
-function withWritableMarks(words: Word[]): Word[] {
-  const seen = words.filter(({ text }) => text);
-  const marks = new Map(seen.map(word => [word, word.marks]));
-  const marksOf = (word: Word | undefined) => (word && marks.get(word)) ?? [];
-  for (const [at, word] of seen.entries()) {
-    if (!isBlank(word)) continue;
-    const next = seen.slice(at + 1, at + 3).find(other => !isBlank(other));
-    const shared = Math.min(...[seen[at - 1], next].map(other => sharedBy(word.marks, marksOf(other))));
-    marks.set(word, word.marks.slice(0, shared));
-  }
-  for (const [at, word] of seen.entries()) {
-    for (const mark of marksOf(word)) {
-      if (!/^(?:strong|emphasis|delete)$/.test(mark) || marksOf(seen[at - 1]).includes(mark)) continue;
-      const length = seen.slice(at).findIndex(other => !marksOf(other).includes(mark));
-      const inside = seen.slice(at, length < 0 ? undefined : at + length);
-      /** The sign beside the mark: that of the text, or of another mark inside it. */
-      const edge = (word: Word, nth: number) => (marksOf(word).at(-1) === mark && !word.isMarkdown ? word.text.at(nth) : '*');
-      const isOpen = isLetter(edge(word, 0)) || !isLetter(seen[at - 1]?.text.at(-1));
-      const isClosed = isLetter(edge(inside.at(-1)!, -1)) || !isLetter(seen[at + inside.length]?.text[0]);
-      if (!isOpen || !isClosed)
-        for (const other of inside)
-          marks.set(
-            other,
-            marksOf(other).filter(one => one !== mark),
-          );
+/** Blanks stand outside of marks. */
+function withBlanksOutside(words: Word[]): Word[] {
+  const seen = words.filter(word => word.text && !isBlank(word));
+  let next = 0;
+  return words.map(word => {
+    if (!isBlank(word)) {
+      next += Number(word.text !== '');
+      return word;
     }
-  }
-  return words.map(word => ({ ...word, marks: marksOf(word) }));
+    const shared = [seen[next - 1], seen[next]].map(other => sharedBy(word.marks, other?.marks ?? []));
+    return { ...word, marks: word.marks.slice(0, Math.min(...shared)) };
+  });
 }
 
 /** The words of a line, or of code, which keeps all blanks. */
 export function wordsIn(nodes: readonly Tree.ChildNode[], isCode = false): Word[] {
   const words = collect(nodes, [], isCode);
-  if (!isCode) return withWritableMarks(withoutHidden(words));
+  if (!isCode) return withBlanksOutside(withoutHidden(words));
   return words.at(-1)?.text === '\n' ? words.slice(0, -1) : words;
-}
-
-/** What agents read of a line, without the escapes that Markdown may need. Two lines are equal if this is. */
-export function signsOf(words: readonly Word[]): string {
-  let open = '';
-  return words
-    .filter(({ text }) => text)
-    .map(({ text, marks }) => {
-      const now = marks.join('\uE001');
-      const change = now === open ? '' : `\uE002${now}\uE002`;
-      open = now;
-      return change + text;
-    })
-    .join('');
 }
 
 /** Writes things with the elements around each. An element begins with the first thing in it, and ends with the last. */
@@ -210,3 +177,14 @@ export function htmlOfAll(things: readonly { html: string; tags: readonly Pick<T
   }
   return html.join('');
 }
+
+/** Writes words with something at the beginning and the end of each mark. */
+export function inMarks(words: readonly Word[], sign: (mark: string) => readonly string[]): string {
+  const marks = new Set(words.flatMap(word => word.marks));
+  const tags = new Map(Array.from(marks, mark => [mark, { start: sign(mark)[0]!, end: sign(mark)[1]! }]));
+  return htmlOfAll(
+    words.filter(({ text }) => text).map(word => ({ html: word.text, tags: word.marks.map(mark => tags.get(mark)!) })),
+  );
+}
+/** What agents read of a line, without the escapes that Markdown may need. Two lines are equal if this is. */
+export const signsOf = (words: readonly Word[]): string => inMarks(words, mark => [`\uE002${mark}\uE002`, '\uE003']);
