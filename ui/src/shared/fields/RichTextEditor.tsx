@@ -104,7 +104,7 @@ function insertText(text: string): void {
  * With three clicks, people copy a line and its end, which would tear a sentence in two. In HTML, the end is what follows the
  * line's own elements: a line break, and the empty beginning of a list below.
  */
-const withoutEnd = (line: string): string => line.replace(/((?:<\/\w+>)*)(?:<[^<>]*>)*$/, '$1');
+const withoutEnd = (line: string): string => line.replace(/(?<=[^>])((?:<\/\w+>)*)<\w[^<>]*>(?:<[^<>]*>)*$/, '$1');
 
 /** Inserts at the cursor what was pasted or dropped. */
 function insertCopied(event: Event, data: DataTransfer): void {
