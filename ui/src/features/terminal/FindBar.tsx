@@ -22,7 +22,7 @@ export function FindBar({ widget: { terminal, search }, fieldRef, text, onText, 
     setNothingFound(false);
   }
   function find(direction: SearchDirection, wanted = text): void {
-    if (wanted) setNothingFound(!search.find(wanted, direction));
+    if (wanted) search.find(wanted, direction, found => setNothingFound(!found));
     else clear();
   }
   function close(): void {

@@ -20,8 +20,8 @@ interface Match {
 export type SearchDirection = 'here' | 'next' | 'previous';
 
 export interface TerminalSearch {
-  /** Highlights all matches, selects one and scrolls to it. Returns false if there is none. */
-  find: (text: string, direction: SearchDirection) => boolean;
+  /** Highlights all matches, selects one and scrolls to it. `onFound` is told if there is one, and again after each output. */
+  find: (text: string, direction: SearchDirection, onFound: (found: boolean) => void) => void;
   clear: () => void;
 }
 
@@ -60,8 +60,9 @@ function findMatches({ buffer: { active }, cols }: Terminal, wanted: string): Ma
 
 export function createTerminalSearch(terminal: Terminal): TerminalSearch {
   let wanted = '';
+  let tellFound: (found: boolean) => void;
   let highlights: IMarker[] = [];
-  /** The first row of the line with the current match, and how many cells later the match begins. */
+  /** Where the search goes on: the first row of a line, and how many cells later the last selection begins. */
   let current: { firstRow: IMarker; offset: number } | undefined;
   let pause: ReturnType<typeof setTimeout> | undefined;
 
@@ -69,17 +70,25 @@ export function createTerminalSearch(terminal: Terminal): TerminalSearch {
     const { baseY, cursorY } = terminal.buffer.active;
     return terminal.registerMarker(row - baseY - cursorY);
   }
-  function choose(matches: Match[], direction: SearchDirection): Match | undefined {
-    const place = current ? current.firstRow.line * terminal.cols + current.offset : -1;
-    if (direction === 'previous') return matches.findLast(({ start }) => start < place) ?? matches.at(-1);
-    const from = direction === 'next' ? place + 1 : place;
-    return matches.find(({ start }) => start >= from) ?? matches[0];
-  }
-  function setCurrent({ start }: Match): void {
-    let row = Math.floor(start / terminal.cols);
-    while (row > 0 && terminal.buffer.active.getLine(row)!.isWrapped) row--; // a new width can remove all later rows
+  /** The selection is the user's or the last match. Its place is kept, because a new width or typing removes it. */
+  function followSelection(): void {
+    const selected = terminal.getSelectionPosition();
+    if (current?.firstRow.isDisposed) {
+      current = undefined;
+      // When a selected text leaves the scrollback, the widget selects what is now in the first rows.
+      if (selected && selected.end.y < 2) return terminal.clearSelection();
+    }
+    if (!selected) return;
+    let row = selected.start.y;
+    while (row > 0 && terminal.buffer.active.getLine(row)?.isWrapped) row--; // a new width can remove all later rows
     current?.firstRow.dispose();
-    current = { firstRow: markRow(row), offset: start - row * terminal.cols };
+    current = { firstRow: markRow(row), offset: (selected.start.y - row) * terminal.cols + selected.start.x };
+  }
+  const place = () => (current ? current.firstRow.line * terminal.cols + current.offset : -1);
+  function choose(matches: Match[], direction: SearchDirection): Match | undefined {
+    const from = direction === 'next' ? place() + 1 : place();
+    if (direction === 'previous') return matches.findLast(({ start }) => start < from) ?? matches.at(-1);
+    return matches.find(({ start }) => start >= from) ?? matches[0];
   }
   function highlight({ start, end }: Match, isCurrent: boolean): void {
     for (let from = start; from < end;) {
@@ -98,19 +107,16 @@ export function createTerminalSearch(terminal: Terminal): TerminalSearch {
     for (const marker of highlights) marker.dispose();
     highlights = [];
   }
-  function update(direction: SearchDirection): Match | undefined {
+  function update(matches = findMatches(terminal, wanted)): void {
     clearHighlights();
-    const matches = findMatches(terminal, wanted);
-    const match = choose(matches, direction);
-    if (!match) return undefined;
-    setCurrent(match);
-    const first = Math.max(0, matches.indexOf(match) - MAX_HIGHLIGHTS / 2);
-    for (const near of matches.slice(first, first + MAX_HIGHLIGHTS)) highlight(near, near === match);
-    return match;
+    followSelection();
+    tellFound(matches.length > 0);
+    const first = Math.max(0, matches.findIndex(({ start }) => start >= place()) - MAX_HIGHLIGHTS / 2);
+    for (const near of matches.slice(first, first + MAX_HIGHLIGHTS)) highlight(near, near.start === place());
   }
   function updateLater(): void {
     clearTimeout(pause);
-    if (wanted) pause = setTimeout(() => update('here'), PAUSE_MS);
+    if (wanted) pause = setTimeout(() => update(), PAUSE_MS);
   }
   terminal.onWriteParsed(updateLater);
   terminal.onResize(() => {
@@ -119,17 +125,19 @@ export function createTerminalSearch(terminal: Terminal): TerminalSearch {
   });
 
   return {
-    find(text, direction) {
-      wanted = text;
+    find(text, direction, onFound) {
+      [wanted, tellFound] = [text, onFound];
+      followSelection();
+      const matches = findMatches(terminal, wanted);
+      const match = choose(matches, direction);
       terminal.clearSelection();
-      const match = update(direction);
-      if (!match) return false;
-      const { cols, rows, buffer } = terminal;
-      const row = Math.floor(match.start / cols);
-      terminal.select(match.start % cols, row, match.end - match.start);
-      const top = buffer.active.viewportY;
-      if (row < top || row >= top + rows) terminal.scrollToLine(row - Math.floor(rows / 2));
-      return true;
+      if (match) {
+        const row = Math.floor(match.start / terminal.cols);
+        terminal.select(match.start % terminal.cols, row, match.end - match.start);
+        const top = terminal.buffer.active.viewportY;
+        if (row < top || row >= top + terminal.rows) terminal.scrollToLine(row - Math.floor(terminal.rows / 2));
+      }
+      update(matches);
     },
     clear() {
       wanted = '';
