@@ -100,7 +100,6 @@ test('a custom agent is added, refused, offered for handoffs and removed', async
   await button('Edit Night shift').waitFor();
   expect(stored()).toMatchObject({ cli: 'claude', model: expect.stringContaining('haiku'), instructions: null });
 
-  await reloadPage();
   await choose('Agent that picks up work', 'Night shift');
   const picksUp = () => page.getByRole('combobox', { name: 'Agent that picks up work' }).innerText();
   const profiles = { method: 'GET', path: '/agent-board/api/agent-profiles' };
@@ -109,15 +108,13 @@ test('a custom agent is added, refused, offered for handoffs and removed', async
   await page.getByText('Agents unavailable').waitFor();
   expect(await picksUp()).toBe('Not loaded');
   desktop.clearRules();
-  await reloadPage();
+  await button('Retry').click();
   await expect.poll(picksUp).toBe('Night shift');
   desktop.delay(profiles, 20_000); // a row that stayed until then would be removed twice
   await button('Remove Night shift').click();
   await button('Edit Night shift').waitFor({ state: 'detached', timeout: 10_000 });
+  expect(await picksUp()).toBe("The task's agent");
   desktop.delay(profiles, 0);
-  await reloadPage();
-  await button('Add agent').click({ trial: true }); // the profiles have loaded
-  await expect.poll(picksUp).toBe("The task's agent");
 });
 
 test('a new report of an agent is shown when the user comes back, and the prompt keeps its placeholder', async () => {

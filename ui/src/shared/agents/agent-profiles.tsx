@@ -18,15 +18,12 @@ const NONE: readonly AgentProfile[] = [];
 const profiles = sharedLoad(loadActiveProfiles, { keepMs: FRESH_MS });
 
 /**
- * The profiles that are not disabled; undefined until they are loaded. They are loaded again when the user comes back to the tab.
+ * The profiles that are not disabled; empty until they are loaded. They are loaded again when the user comes back to the tab.
  * Otherwise a task that stays open would offer no agents all day if loading failed once, and would never offer an agent that a
  * colleague has added.
  */
-export const useLoadedProfiles = (): readonly AgentProfile[] | undefined =>
-  useAnswerInSight(() => profiles.load(), [], { keptAs: 'agent profiles' }).value;
-
-/** Like `useLoadedProfiles`, but empty until they are loaded. */
-export const useAgentProfiles = (): readonly AgentProfile[] => useLoadedProfiles() ?? NONE;
+export const useAgentProfiles = (): readonly AgentProfile[] =>
+  useAnswerInSight(() => profiles.load(), [], { keptAs: 'agent profiles' }).value ?? NONE;
 
 /** A profile as a choice. */
 export const agentOption = (profile: Pick<AgentProfile, 'id' | 'name' | 'cli' | 'kind'>): Option => ({

@@ -3,7 +3,7 @@ import { Pencil, Plus, Trash2 } from 'lucide-react';
 import { agentName } from '#contract/agent-tools.js';
 import type { AgentProfile } from '../../../api/agent-board-records.js';
 import { deleteAgentProfile, fetchAgentProfiles } from '../../../api/agent-board.js';
-import { useAnswerInSight } from '../../../api/answer.js';
+import type { Answer } from '../../../api/answer.js';
 import { Badge } from '../../../kit/badge.js';
 import { Button } from '../../../kit/button.js';
 import { IconButton } from '../../../kit/icon-button.js';
@@ -15,7 +15,7 @@ import { useSaving } from '../../../shared/fields/use-saving.js';
 import { AgentLabel } from '../AgentLabel.js';
 import { AgentProfileDialog } from './AgentProfileDialog.js';
 
-async function loadProfiles() {
+export async function loadProfiles() {
   const { profiles, limits } = await fetchAgentProfiles();
   return { active: profiles.filter(profile => profile.is_active), limits };
 }
@@ -45,8 +45,8 @@ function ProfileRow({ profile, onEdit, onRemoved }: { profile: AgentProfile; onE
   );
 }
 
-export function AgentProfilesSection() {
-  const { value: agents, error, loading, reload, patch } = useAnswerInSight(loadProfiles, []);
+export function AgentProfilesSection({ profiles }: { profiles: Answer<Awaited<ReturnType<typeof loadProfiles>>> }) {
+  const { value: agents, error, loading, reload, patch } = profiles;
   const drop = (removed: AgentProfile) =>
     patch(known => ({ ...known, active: known.active.filter(({ id }) => id !== removed.id) }));
   const [editing, setEditing] = useState<{ profile: AgentProfile | null }>();

@@ -1,11 +1,11 @@
 import { BROWSER_LIMITS } from '#contract/browser.js';
 import type { SettingsSnapshot } from '#contract/settings.js';
-import { useAnswer } from '../../../api/answer.js';
+import { useAnswer, useAnswerInSight } from '../../../api/answer.js';
 import { Checkbox } from '../../../kit/checkbox.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
 import { saveWithToast } from '../../../shared/fields/save-with-toast.js';
 import { useSaving } from '../../../shared/fields/use-saving.js';
-import { AgentProfilesSection } from './AgentProfilesSection.js';
+import { AgentProfilesSection, loadProfiles } from './AgentProfilesSection.js';
 import { AgentToolsSection } from './AgentToolsSection.js';
 import { HandoffSettingsSection } from './HandoffSettingsSection.js';
 import { InstalledToolsSection } from './InstalledToolsSection.js';
@@ -41,6 +41,7 @@ function PreviewBrowserSection() {
 }
 
 export function AgentsSection({ settings, onChanged }: { settings: SettingsSnapshot | undefined; onChanged: () => void }) {
+  const profiles = useAnswerInSight(loadProfiles, [], { keptAs: 'assignable agents' });
   const track = (on: boolean) => saveWithToast(() => window.qv.setAgentTracking(on));
   return (
     <>
@@ -56,9 +57,9 @@ export function AgentsSection({ settings, onChanged }: { settings: SettingsSnaps
           />
         </SettingsRow>
       </SettingsSection>
-      <AgentProfilesSection />
+      <AgentProfilesSection profiles={profiles} />
       <QaAgentsSection />
-      <HandoffSettingsSection />
+      <HandoffSettingsSection profiles={profiles.value?.active} />
       <PreviewBrowserSection />
       <AgentToolsSection value={settings?.agentQuorvelTools} onChanged={onChanged} />
       <WikiLimitSetting value={settings?.agentWikiPageLimit} onChanged={onChanged} />

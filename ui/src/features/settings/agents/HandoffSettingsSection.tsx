@@ -1,9 +1,10 @@
+import type { AgentProfile } from '../../../api/agent-board-records.js';
 import { Checkbox } from '../../../kit/checkbox.js';
 import { Field } from '../../../kit/field.js';
 import { Select } from '../../../kit/select.js';
 import { SettingsRow, SettingsSection } from '../../../kit/settings-rows.js';
 import { TextArea } from '../../../kit/text-area.js';
-import { agentOption, useLoadedProfiles } from '../../../shared/agents/agent-profiles.js';
+import { agentOption } from '../../../shared/agents/agent-profiles.js';
 import { DEFAULT_DEPLOY_INSTRUCTIONS, useHandoffSettings } from '../../../stores/handoff-settings.js';
 
 const PICKUP_OPTIONS = [
@@ -13,9 +14,10 @@ const PICKUP_OPTIONS = [
 ] as const;
 const TASKS_AGENT = 'task';
 
-export function HandoffSettingsSection() {
+/** `profiles` is undefined until they are loaded. */
+export function HandoffSettingsSection({ profiles }: { profiles: readonly AgentProfile[] | undefined }) {
   const { pickup, profileId, watchMerges, deployInstructions, set } = useHandoffSettings();
-  const agents = useLoadedProfiles()?.filter(profile => profile.cli);
+  const agents = profiles?.filter(profile => profile.cli);
   // If the chosen agent was removed, the task's own agent takes over work.
   const isRemoved = agents?.every(({ id }) => id !== profileId);
   return (
