@@ -47,48 +47,11 @@ const withoutEntities = (text: string): string =>
     .replaceAll('&quot;', '"')
     .replace(/&#0?39;/g, "'");
 
-const ENDS_LINE = /^(?:br|\/(?:p|li|div|h\d|tr|pre))$/;
-
-/** Converts HTML to text for agents: with the same lines, the numbers of steps, " | " between cells, and links as in Markdown. */
-export function textOfHtml(html: string): string {
-  // No tag can end after the last ">". There, a long run of "<" would take very long to search.
-  const end = html.lastIndexOf('>') + 1;
-  let address = '';
-  /** The number of the next item in each open list, or 0 in a list without numbers. */
-  const next: number[] = [];
-
-  const textOfTag = (tag: string, written: string) => {
-    const name = written.toLowerCase();
-    if (name === 'a') {
-      address = /\shref="(https?:[^"]*)"/i.exec(tag)?.[1] ?? '';
-      return address && '[';
-    }
-    if (name === '/a') return address && `](${address})`;
-    if (name === 'ol' || name === 'ul') {
-      next.push(name === 'ol' ? Number(/\sstart="(\d+)"/i.exec(tag)?.[1] ?? 1) : 0);
-      return '\n'; // a list in an item may follow the item's text directly
-    }
-    if (name === '/ol' || name === '/ul') next.pop();
-    if (name === 'li') return next.at(-1) ? `${next[next.length - 1]!++}. ` : '';
-    return ENDS_LINE.test(name) ? '\n' : '';
-  };
-  const text = html
-    .slice(0, end)
-    .replace(/(?:<\/p>\s*)?<\/t[dh]>\s*(?=<t[dh]\b)/gi, ' | ')
-    .replace(/(?<=<li[^<>]*>)\s+/gi, '') // otherwise a paragraph in an item would begin below its number
-    .replace(/<(\/?\w*)[^>]*>/g, textOfTag);
-  return withoutEntities(text + html.slice(end))
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
-}
-
 const CODE_OR_ENTITY = new RegExp(`${CODE.source}|&[#\\w]+;`, 'g');
 
-/**
- * A description or a comment as agents read it. Text that is not HTML was written as Markdown and stays as it is, except for its
- * entities, which an editor has added.
- */
+/** The words of a description or a comment. If it is not HTML, it was written as Markdown, and only an editor has added entities. */
 export function writtenText(stored: string): string {
-  if (isHtml(stored)) return textOfHtml(stored);
+  const end = isHtml(stored) ? stored.lastIndexOf('>') + 1 : 0; // a long run of "<" after it would take very long to search
+  if (end > 0) return withoutEntities(stored.slice(0, end).replace(/<[^>]*>/g, ' ') + stored.slice(end)).trim();
   return stored.replace(CODE_OR_ENTITY, part => (part.startsWith('&') ? withoutEntities(part) : part)).trim();
 }

@@ -147,7 +147,7 @@ test('an agent that knows the beginning of a description from its first prompt h
   const task = withDescription(`<ul>${STEPS}</ul>`);
   const agent = await newAgent(randomUUID());
   const words = writtenText(task.message);
-  for (const limit of [1500, 2000, words.indexOf('x.y/30')]) {
+  for (const limit of [1500, 2000, words.indexOf('page 30')]) {
     const shown = JSON.parse(promptData(words, limit)) as string;
     await expect(agent.write(shown.replace('Step', 'First step'))).rejects.toThrow(
       'The text goes on where you wrote "...". Read it with get_task, and retry.',
@@ -170,4 +170,16 @@ test('a wiki page that an agent replaces keeps its end if the agent could not re
   table.settings.set({ agentWikiPageLimit: 200_000 });
   await replace(beginning);
   expect(page.content).toContain('<p>Line <b>2999</b></p>');
+});
+
+test('an agent that has read a text can remove its pictures, and is told so', async () => {
+  const text = '<p>Top</p><p><img src="/a.png" alt="A"></p><div class="wkd-mermaid" data-src="b"></div>';
+  const task = withDescription(text);
+  const [writer, reader] = [await newAgent(randomUUID()), await newAgent(randomUUID())];
+  for (const word of ['New', 'Newer']) await writer.write(word);
+  expect(task.message).toBe(text.replace('Top', 'Newer'));
+  const { description } = await reader.read();
+  expect(await reader.write('Text')).toMatchObject({ note: 'Removed: 2 pictures.' });
+  expect(await reader.write(description)).toMatchObject({ note: 'Not in this text, so left out: 1 picture.' });
+  expect(task.message).toBe('<p>Newer</p><p><img src="/a.png" alt="A" /></p>');
 });

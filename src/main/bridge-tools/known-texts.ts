@@ -4,13 +4,13 @@ import { createHash } from 'node:crypto';
 import { cut } from '../../contract/text.js';
 import type { ToolName } from '../../contract/tool-verbs.js';
 import type { KnownText, ToolClient } from './client.js';
-import { missingPictures } from './texts/things.js';
 
-/** So many characters before a cut, or letters, tell its three dots from others. */
+/** So many characters before a cut tell its three dots from others. */
 const TAIL = 20;
 /** Nobody gives agents less than this of a text that is longer. */
 const SHORTEST_CUT = 1000;
-const DOTS = /^\s*(?:\.{3}|…)/;
+/** Agents also end a block of code before the dots. */
+const DOTS = /^\s*(?:`{3,}\s*)?(?:\.{3}|…)/;
 
 /** Names a text that agents read and write, by the tool that gives it and the id of its record. */
 interface TextOf {
@@ -44,39 +44,27 @@ export function showText(client: ToolClient, of: TextOf, text: string, limit: nu
   return shown + (text[shown.length] === '\n' ? '\n...' : '...');
 }
 
-/** The first prompt of an agent has texts in one line, without marks and addresses. So only letters and dots are compared. */
-const lettersOf = (text: string) =>
-  text.replace(/\.{3,}/g, '…').replace(/!\[[^\]…]*|\]\([^)\s…]*|<br>|[^\p{L}\p{M}\p{N}…]/gu, '');
-
-/** Whether an agent has written three dots where the text goes on. */
-function leavesOut(written: string, text: string): boolean {
-  if (!/\.{3}|…/.test(written)) return false;
-  const [letters, later] = [lettersOf(text), lettersOf(text.slice(SHORTEST_CUT))];
-  return [...lettersOf(written).matchAll(/…/g)].some(({ input, index }) => {
-    const last = input.slice(0, index).slice(-TAIL);
-    const goesOn = later.includes(last) && !later.endsWith(last) && !letters.includes(`${last}…`);
-    return goesOn && last.length === TAIL;
-  });
-}
-
-/**
- * What an agent writes, with the end that was cut off: in place of the three dots, or below all if it has never read that. Returns
- * nothing if there are dots for more.
- */
-function withEnd(written: string, { text, read }: StoredText, { unread, isWhole }: KnownText): string | undefined {
+/** What an agent writes, with the end that was cut off: in place of the three dots, or below all if it has never read that. */
+function withEnd(written: string, { text, read }: StoredText, { unread, isWhole }: KnownText): string {
+  if (unread === 0) return written;
   const beginning = text.slice(0, -unread).trimEnd();
   const end = text.slice(beginning.length);
   const tail = beginning.slice(-TAIL);
-  const own = unread > 0 && written.startsWith('<') ? read(written) : written;
+  const own = written.startsWith('<') ? read(written) : written;
   const cutAt = own.lastIndexOf(tail) + tail.length;
   const after = own.slice(cutAt);
-  const hasDots = unread > 0 && cutAt >= TAIL && DOTS.test(after);
-  if (hasDots && !DOTS.test(end)) return own.slice(0, cutAt) + end + after.replace(DOTS, '');
-  if (leavesOut(own, isWhole ? text : beginning)) return undefined;
+  if (cutAt >= TAIL && DOTS.test(after) && !DOTS.test(end)) return own.slice(0, cutAt) + end + after.replace(DOTS, '');
   if (isWhole) return written;
   const kept = own.trimEnd().replace(/\s?(?:\.{3}|…)$/, '');
   return kept + (kept.endsWith(tail) ? '' : '\n') + end;
 }
+
+/** How many pictures, diagrams and videos are in one text, and not in another. */
+function picturesOnlyIn(one: string, other: string): number {
+  const pictures = new Set(Array.from(one.matchAll(/!\[(?:\\.|[^\]\\])*(\]\([^)\s]*\))/g), ([, address]) => address!));
+  return [...pictures].filter(address => !other.includes(address)).length;
+}
+const note = (what: string, count: number) => count > 0 && `${what}: ${count} picture${count === 1 ? '' : 's'}.`;
 
 interface NewText<Answer> {
   written: string;
@@ -97,20 +85,23 @@ export const saveText = <Answer extends object>(
     if (!known.hashes.includes(hash))
       throw new Error(`The text changed since you read it. Read it again with ${of.reader}, and retry.`);
     const own = written.replace(/\r\n?/g, '\n');
+    // The first prompt of an agent has only the beginning of a long text, in one line.
+    if (known.isUnseen && old.text.length > SHORTEST_CUT && /\.{3}|…/.test(own))
+      throw new Error(`The text goes on where you wrote "...". Read it with ${of.reader}, and retry.`);
     const text = withEnd(own, old, known);
-    if (text === undefined) throw new Error(`The text goes on where you wrote "...". Read it with ${of.reader}, and retry.`);
 
     const stored = old.rewrite(text, !known.isUnseen);
-    const newHash = hashOf(old.read(stored));
+    const now = old.read(stored);
+    const newHash = hashOf(now);
     // If the call fails, either text can be there, and the agent may try again.
     const next = { ...known, hashes: [hash, newHash] };
     client.knownTexts.set(keyOf(client, of), next);
     const answer = await save(stored);
     next.hashes = known.isWhole ? [newHash] : []; // only reading shows an agent where its text ends now
-    const removed = missingPictures(stored, old.stored).length;
     const notes = [
       text !== own && `What you had not read of the text was kept. See ${of.reader}.`,
-      removed > 0 && `Removed: ${removed} picture${removed === 1 ? '' : 's'}.`,
+      note('Removed', picturesOnlyIn(old.text, now)),
+      note('Not in this text, so left out', picturesOnlyIn(own, now)),
     ].filter(Boolean);
     return { ...answer, ...(notes.length > 0 && { note: notes.join(' ') }) };
   });

@@ -1,10 +1,10 @@
 // Tools for what people do with a wiki page: comments, action items, watches and reviews.
 import { z } from 'zod';
 import { escapeHtml } from '../../contract/escape-html.js';
-import { textOfHtml } from '../../contract/html-text.js';
 import type { ToolClient } from './client.js';
 import { day, text, whole } from './inputs.js';
 import { inline, plainLine } from './texts/markdown-to-html.js';
+import { htmlToMarkdown } from './texts/page-markdown.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import { tool } from './tool.js';
 import { actionItems, readWikiRows, setActionItemDone, writeWiki } from './wiki-pages.js';
@@ -63,7 +63,7 @@ export const wikiCollabTools = [
         created,
         resolved: Boolean(is_resolved),
         quote: anchor_text || undefined,
-        text: textOfHtml(body ?? ''),
+        text: htmlToMarkdown(body ?? ''),
       }));
     },
   }),

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { escapeHtml } from '../../../contract/escape-html.js';
-import { textOfHtml } from '../../../contract/html-text.js';
 import { inline, markdownToHtml } from './markdown-to-html.js';
 
 test.each([
@@ -29,5 +28,5 @@ test.each([
 
 test.each(['[', '](', '[a](https://', '*', '`a', '# '])('a long text of nothing but %j ends', piece => {
   const text = piece.repeat(4_000_000 / piece.length); // a loop in a loop would take hours
-  expect(textOfHtml(markdownToHtml(text))).not.toBe('');
+  expect(markdownToHtml(text)).not.toBe('');
 });

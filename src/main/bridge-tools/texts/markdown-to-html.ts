@@ -1,19 +1,22 @@
 // Converts the Markdown of agents to the wiki's HTML. Only a part is supported: lists have one level, and HTML stays text.
 import { escapeHtml } from '../../../contract/escape-html.js';
-import { isCode, isItem, markdownLines } from './markdown-lines.js';
+
+const LABEL = String.raw`\[((?:\\.|[^[\]\\])*)\]`;
+const REFERENCE = new RegExp(String.raw`!?${LABEL}\(#qv-(?!wiki-|task-)[^)\s]*\)`, 'g');
+const PICTURE = new RegExp(String.raw`!${LABEL}\([^)\s]*\)`, 'g');
+const PAGE = new RegExp(String.raw`${LABEL}\(#qv-[^)\s]*\)`, 'g');
+/** Before an entity, an escape belongs to its sign. */
+const ESCAPE = /\\(&\w+;|[!-/:-@[-`{-~])/g;
 
 /** Agents also copy what they have read of other texts. A mention or a picture of those is written as its name. */
 export const withoutReferences = (markdown: string): string =>
-  markdown.replace(/!?\[([^[\]]*)\]\(#qv-(?!wiki-|task-)[^)\s]*\)/g, '$1');
-
-const withNamesOnly = (line: string) => withoutReferences(line).replace(/!\[([^[\]]*)\]\([^)\s]*\)/g, '$1');
-/** Agents copy escapes, too. Before an entity, they belong to its sign. */
-const ESCAPE = /\\(&\w+;|[!-/:-@[-`{-~])/g;
+  markdown.replace(REFERENCE, (_, name: string) => name.replace(ESCAPE, '$1'));
 /** The words of a line that is shown as it is written. */
 export const plainLine = (line: string): string =>
-  withNamesOnly(line)
-    .replace(/\[([^[\]]*)\]\(#qv-[^)\s]*\)/g, '$1')
-    .replace(ESCAPE, '$1');
+  withoutReferences(line).replace(PICTURE, '$1').replace(PAGE, '$1').replace(ESCAPE, '$1');
+
+/** The limits only keep a long run of "[" from taking hours. */
+const LINK = /\[((?:[^\]]){1,300})\]\((https?:\/\/[^\s)<]{1,2000}|(?:mailto|tel):[^\s)<]{1,200}|#qv-(?:wiki|task)-\d+)\)/g;
 
 /** Converts inline Markdown in an escaped text. Code and the addresses of links do not change. */
 export function inline(escaped: string): string {
@@ -21,10 +24,14 @@ export function inline(escaped: string): string {
   const aside: string[] = [];
   const keep = (html: string) => `<${aside.push(html) - 1}>`;
   const withoutCode = escaped.replace(/`([^`]+)`/g, (_, code: string) => keep(`<code>${code}</code>`));
-  const withoutEscapes = withNamesOnly(withoutCode).replace(ESCAPE, (_, sign: string) => keep(sign));
-  return replaceLinks(withoutEscapes, (label, address) => `${keep(linkTo(address))}${label}</a>`)
+  const withoutEscapes = withoutReferences(withoutCode)
+    .replace(PICTURE, '$1')
+    .replace(ESCAPE, (_, sign: string) => keep(sign));
+  return withoutEscapes
+    .replace(LINK, (_, label: string, address: string) => `${keep(linkTo(address))}${label}</a>`)
     .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
     .replace(/(^|[^*])\*([^*\s][^*]*)\*/g, '$1<em>$2</em>')
+    .replace(/&lt;(br|\/?(?:sub|sup|u|kbd|mark))&gt;/g, '<$1>')
     .replace(/<(\d+)>/g, (_, at: string) => aside[Number(at)]!);
 }
 
@@ -34,35 +41,14 @@ export function linkTo(address: string): string {
   return id ? `<a data-${kind === 'task' ? 'task' : 'docref'}="${id}">` : `<a href="${address}">`;
 }
 
-/** Replaces each [label](http...), found by its "](": one pattern for all of it would take quadratic time on a long run of "[". */
-function replaceLinks(text: string, link: (label: string, address: string) => string): string {
-  const target = /(https?:\/\/[^\s)<]+|(?:mailto|tel):[^\s)<]+|#qv-(?:wiki|task)-\d+)(\)?)/y;
-  let html = '';
-  let done = 0;
-  let next = 0;
-  for (let middle = text.indexOf(']('); middle >= 0; middle = text.indexOf('](', next)) {
-    next = middle + 2;
-    const from = Math.max(done, text.lastIndexOf(']', middle - 1) + 1);
-    const label = /\[(.+)$/s.exec(text.slice(from, middle));
-    target.lastIndex = next;
-    const [, address, end] = (label && target.exec(text)) ?? [];
-    if (!label || !address) continue;
-    // If this address has no end, no address inside it has one either.
-    next = target.lastIndex;
-    if (!end) continue;
-    html += text.slice(done, from + label.index) + link(label[1]!, address);
-    done = next;
-  }
-  return html + text.slice(done);
-}
-
 const inlineLine = (line: string) => inline(escapeHtml(line));
+/** A line, or a block of code. Its first line can name a language, but "```npm test```" is code within a line. */
+const LINE = /([^\S\n]*)(?:(`{3,})[^`\n]*(?:\n([^]*?))?(?:\n[^\S\n]*\2`*[^\S\n]*(?=\n|$)|$)|(.*))(?:\n|$)/gy;
 
 export function markdownToHtml(markdown = '', toInline = inlineLine): string {
   const html: string[] = [];
   let list = '';
   let paragraph: string[] = [];
-
   const endParagraph = () => {
     if (paragraph.length > 0) html.push(`<p>${paragraph.map(line => toInline(line)).join('<br>')}</p>`);
     paragraph = [];
@@ -75,23 +61,22 @@ export function markdownToHtml(markdown = '', toInline = inlineLine): string {
     if (kind) html.push(first === 1 ? `<${kind}>` : `<${kind} start="${first}">`);
     list = kind;
   };
-
-  for (const line of markdownLines(markdown)) {
-    const { mark, text, source } = line;
-    const [, number] = /^(\d+)\. /.exec(mark) ?? [];
-    if (isCode(line)) {
+  for (const [, indent = '', fence, code = '', line = ''] of markdown.replace(/\r\n?|[\u2028\u2029]/g, '\n').matchAll(LINE)) {
+    const [, item, number] = /^((\d+)[.)]|[-*])\s+/.exec(line) ?? [];
+    const [, level] = /^(#{1,6})\s/.exec(line) ?? [];
+    if (fence) {
       startList('');
-      html.push(`<pre><code>${escapeHtml(text)}</code></pre>`);
-    } else if (isItem(line)) {
+      html.push(`<pre><code>${escapeHtml(code.replace(new RegExp(`^${indent}`, 'gm'), ''))}</code></pre>`);
+    } else if (item) {
       startList(number ? 'ol' : 'ul', Number(number ?? 1));
-      html.push(`<li>${toInline(mark.replace(/^\S+ /, '') + text)}</li>`);
-    } else if (mark.startsWith('#')) {
+      html.push(`<li>${toInline(line.slice(item.length).trim())}</li>`);
+    } else if (level) {
       startList('');
-      html.push(`<h${mark.trim().length}>${toInline(text)}</h${mark.trim().length}>`);
-    } else {
-      if (list || source.startsWith('\n')) startList('');
-      paragraph.push(source.replace(/^\n+/, ''));
-    }
+      html.push(`<h${level.length}>${toInline(line.slice(level.length).trim())}</h${level.length}>`);
+    } else if (line.trim()) {
+      if (list) startList('');
+      paragraph.push(indent + line.trimEnd());
+    } else endParagraph();
   }
   startList('');
   return html.join('\n');

@@ -17,38 +17,38 @@ const options: Options = {
   handlers: { table: (...given) => tables.handlers!.table!(...given).replace(/\n.*/, rule => rule.replaceAll('-', '---')) },
 };
 
-const SIGNS = new Map([
-  ['strong', '**'],
-  ['emphasis', '*'],
-  ['delete', '~~'],
-]);
+const TAGS: Record<string, string> = { '**': '<strong>', '*': '<em>', '~~': '<del>' };
 /** Writes the marks of a line as signs or, if these would be read otherwise, as tags. */
 function writeLine(words: readonly Word[], asTags: boolean): string {
-  const fence = words.some(({ text, marks }) => text.includes('`') && marks.includes('inlineCode')) ? ['`` ', ' ``'] : ['`', '`'];
+  const hasTick = words.some(({ text, marks }) => text.includes('`') && marks.includes('`'));
   const line = inMarks(words, mark => {
-    if (mark === 'inlineCode') return fence;
+    if (mark === '`' && hasTick) return ['`` ', ' ``'];
     if (mark.startsWith('link ')) return ['[', `](${mark.slice(5)})`];
-    const sign = SIGNS.get(mark);
-    if (sign && !asTags) return [sign, sign];
-    const tag = mark.replace('emphasis', 'em').replace('delete', 'del').replace(/^\w+$/, '<$&>');
-    return [tag, tag.replace('<', '</')];
+    const sign = (asTags && TAGS[mark]) || mark;
+    return [sign, sign.replace('<', '</')];
   });
   // An empty line would end the paragraph.
   return line.replace(/\n(?=\n)/g, '<br>');
 }
 
-const MAY_BE_MARK = /[\\*_`~<>[\]|]|&[#\w]|^\s*(?:[#+=-]|\d+[.)])/m;
+const MAY_BE_MARK = /[\\*_`~<>[\]|]|&[#\w]|^\s*(?:[#+=-]|\d+[.)])|#\s*$/m;
 /** Between a sign and a letter, "**" may neither begin nor end bold words. */
-const MAY_BE_NONE = /\*{3}|[^\s\p{L}\p{N}*~][*~]+\p{L}|\p{L}[*~]+[^\s\p{L}\p{N}*~]/u;
-const MOST_ESCAPES = 40;
-function withEscapes(word: Word): Word {
-  const isTyped = !word.isMarkdown && !word.marks.includes('inlineCode');
-  return isTyped ? { ...word, text: word.text.replace(/[\\`*_[\]<~&|]/g, '\\$&') } : word;
+const MAY_BE_NONE = /\*{3}|!\[|[^\s\p{L}\p{N}*~][*~]+[\p{L}\p{N}]|[\p{L}\p{N}][*~]+[^\s\p{L}\p{N}*~]/u;
+/** Signs that are likely to be marks, and all that can be some. */
+const [LIKELY, ANY] = [/[\\`*~&]|^_|_$/g, /[\\`*_[\]<>~&!]/g];
+
+function withEscapes(words: readonly Word[], marks: RegExp): Word[] {
+  return words.map((word, at) => {
+    const [before, next, later] = [-1, 1, 2].map(step => words[at + step]?.text.trim() ?? '');
+    const isHarmless = (word.text === '*' && !before && !next) || (word.text === '&' && later !== ';');
+    const isTyped = !word.isMarkdown && !word.marks.includes('`') && !(isHarmless && marks === LIKELY);
+    return isTyped ? { ...word, text: word.text.replace(marks, '\\$&') } : word;
+  });
 }
 
 const linesIn = (block: Block): Block[] => (block.blocks.length > 0 ? block.blocks.flatMap(linesIn) : [block]);
 
-/** A line with as few escapes as it needs to be read as it is. `before` is the mark of its block. */
+/** A line with few more escapes than it needs to be read as it is. `before` is the mark of its block. */
 function lineMarkdown(line: Block, before = ''): string {
   const words = line.words.filter(({ text }) => text);
   const isCell = line.type === 'tableCell';
@@ -56,28 +56,21 @@ function lineMarkdown(line: Block, before = ''): string {
     const inLine = isCell ? written.replace(/(?<!\\)\|/g, '\\|') : written;
     return isCell || line.type === 'heading' ? inLine.replaceAll('\n', '<br>') : inLine;
   };
-  const plain = writeLine(words, false);
-  if (!MAY_BE_MARK.test(words.map(({ text }) => text).join('')) && !MAY_BE_NONE.test(plain)) return inBlock(plain);
+  const plain = inBlock(writeLine(words, false));
+  if (!MAY_BE_MARK.test(words.map(({ text }) => text).join('')) && !MAY_BE_NONE.test(plain)) return plain;
 
   const [signs, things] = [signsOf(words), thingsOf(line)];
   const isRight = (written: string) => {
-    const text = before + inBlock(written).replaceAll('\n', `\n${' '.repeat(before.length)}`);
+    const text = before + written.replaceAll('\n', `\n${' '.repeat(before.length)}`);
     const page = readPage(withThings(writtenHtml(isCell ? `| ${text} |\n| --- |` : text), things));
     const [read, ...others] = linesIn(page);
     const item = page.blocks[0]?.blocks[0];
     return others.length === 0 && (item ? boxOf(tickOf(item)) : '') + signsOf(read!.words) === signs;
   };
-  if (isRight(plain)) return inBlock(plain);
-  const [asSigns, asTags] = [false, true].map(inTags =>
-    writeLine(words.map(withEscapes), inTags).replace(/^\s*(?=[#+=>-])|^\s*\d+(?=[.)])/gm, '$&\\'),
-  ) as [string, string];
-  let written = isRight(asSigns) ? asSigns : asTags;
-  const escapes = [...written.matchAll(/\\(?=[!-/:-@[-`{-~])/g)].map(({ index }) => index);
-  for (const at of escapes.slice(0, MOST_ESCAPES).toReversed()) {
-    const fewer = written.slice(0, at) + written.slice(at + 1);
-    if (isRight(fewer)) written = fewer;
-  }
-  return inBlock(written);
+  const escaped = (marks: RegExp, asTags: boolean) =>
+    inBlock(writeLine(withEscapes(words, marks), asTags).replace(/^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?=#+\s*$)/gm, '$&\\'));
+  if (isRight(plain)) return plain;
+  return [escaped(LIKELY, false), escaped(ANY, false)].find(isRight) ?? escaped(ANY, true);
 }
 
 const raw = (value: string) => ({ type: 'html' as const, value });

@@ -20,8 +20,8 @@ test.each<Case>([
   // words
   [
     '<p><b>a<br>b</b> *.ts <i>1*2</i></p>',
-    '**a\nb** *.ts *1\\*2*',
-    '**a\nB** *.ts *1\\*2*',
+    '**a\nb** \\*.ts *1\\*2*',
+    '**a\nB** \\*.ts *1\\*2*',
     '<p><b>a<br>B</b> *.ts <i>1*2</i></p>',
   ],
   ['<p>caf&eacute; &amp;lt; R&D a</p>', 'café \\&lt; R&D a', 'café \\&lt; R&D b', '<p>café &amp;lt; R&amp;D b</p>'],
@@ -55,11 +55,11 @@ test.each<Case>([
   // what people have typed stays text
   [
     '<p>- a <i>b</i></p><p>* c<br>1) d<br>_____</p><p>https://e.test e</p>',
-    '\\- a *b*\n\n\\* c\n1\\) d\n\\_____\n\nhttps://e.test e',
-    '\\- a *b*\n\n\\* c\n1\\) d\n\\_____\n\nhttps://e.test f',
+    '\\- a *b*\n\n\\* c\n1\\) d\n\\____\\_\n\nhttps://e.test e',
+    '\\- a *b*\n\n\\* c\n1\\) d\n\\____\\_\n\nhttps://e.test f',
     '<p>- a <i>b</i></p><p>* c<br>1) d<br>_____</p><p>https://e.test f</p>',
   ],
-  ['<p>```</p><p>a</p>', '\\```\n\na', '\\```\n\nb', '<p>```</p><p>b</p>'],
+  ['<p>```</p><p>a</p>', '\\`\\`\\`\n\na', '\\`\\`\\`\n\nb', '<p>```</p><p>b</p>'],
   ['<p>3. Mai</p><p>a</p>', '3\\. Mai\n\na', '5. Mai\n\na', '<ol start="5"><li>Mai</li></ol><p>a</p>'],
   ['a<hr>b<p>c<br>d<br>e</p>', 'a\n\n---\n\nb\n\nc\nd\ne', 'a\n\n---\n\nb\n\nd\nc\ne', 'a<hr>b<p>d<br>c<br>e</p>'],
   // items

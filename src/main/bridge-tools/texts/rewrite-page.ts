@@ -5,9 +5,10 @@
 // Equal ones stay as they are, others are edited inside, and a new item, row or cell is a copy of the one beside it, edited.
 import { editWords } from './edit-words.js';
 import { originsOf } from './pair-blocks.js';
-import { blockOf, boxOf, htmlOf, readPage, tickOf, type Block, type Wrapper } from './read-page.js';
+import { htmlOf, isPart, isStrict, readPage, tickOf, type Block, type Wrapper } from './read-page.js';
 import { thingsOf, withNames, withThings, type Things } from './things.js';
-import { htmlOfAll, sharedBy, signsOf, wordsOf, type Word } from './words.js';
+import { htmlOfAll, sharedBy, signsOf, type Word } from './words.js';
+import { withTypedBoxes } from './written-html.js';
 
 interface Editing {
   things: Things;
@@ -43,18 +44,6 @@ function editLine(old: Block, now: Block, { things, blocks }: Editing): Block {
   return { ...line, start: old.start.replace(/<h\d/, `<h${number}`), end: old.end.replace(/<\/h\d/, `</h${number}`) };
 }
 
-const BOX = /<input[^>]*>/;
-/** An item whose tick box is a part of its text. */
-function withTypedBox(item: Block): Block {
-  const box = boxOf(tickOf(item));
-  if (!box || item.type !== 'listItem') return item;
-  const [first, ...more] = item.blocks as [Block, ...Block[]];
-  const typed = wordsOf(box).map((text): Word => ({ text, html: text, tags: [], marks: [] }));
-  const content = { words: [...typed, ...first.words.filter(({ text }) => text)], html: box + first.html.trimStart() };
-  const line = { ...blockOf(first.type, { ...first, start: first.start.replace(BOX, '') }, content), around: first.around };
-  return { ...item, start: item.start.replace(BOX, ''), blocks: [line, ...more] };
-}
-
 const withTick = (block: Block, isTicked: boolean): Block => ({
   ...block,
   start: block.start
@@ -64,19 +53,21 @@ const withTick = (block: Block, isTicked: boolean): Block => ({
     .replace(/data-list="(?:un)?checked"/, `data-list="${isTicked ? '' : 'un'}checked"`),
 });
 
-function editItem(old: Block, now: Block, editing: Editing): Block {
-  const hasBox = tickOf(old) !== undefined;
-  const [first, ...more] = editBlocks(old, hasBox ? now : withTypedBox(now), editing) as [Block, ...Block[]];
-  const item = { ...old, signs: now.signs };
-  if (!hasBox) return { ...item, blocks: [first, ...more] };
+function editItem(item: Block, now: Block, editing: Editing): Block {
+  const old = tickOf(now) !== undefined && tickOf(item) === undefined ? formOf(editing.ticked!) : item;
+  const edited = { ...old, signs: now.signs, blocks: editBlocks(now.type, old.blocks, now.blocks, editing) };
+  if (tickOf(old) === undefined) return edited;
   // Agents may leave out the box of an item that they write in place of an old one.
   const isTicked = tickOf(now) ?? false;
-  return { ...withTick(item, isTicked), blocks: [withTick(first, isTicked), ...more] };
+  return {
+    ...withTick(edited, isTicked),
+    blocks: edited.blocks.map((block, at) => (at === 0 ? withTick(block, isTicked) : block)),
+  };
 }
 
 function editList(old: Block, now: Block, editing: Editing): Block {
   const { number, signs } = now;
-  const list = { ...old, number, signs, blocks: editBlocks(old, now, editing) };
+  const list = { ...old, number, signs, blocks: editBlocks(now.type, old.blocks, now.blocks, editing) };
   if (number === old.number) return list;
   if (number > 0 && old.number > 0) {
     const start = old.start.replace(/ start="\d*"/, '').replace('<ol', number === 1 ? '<ol' : `<ol start="${number}"`);
@@ -89,17 +80,12 @@ function editList(old: Block, now: Block, editing: Editing): Block {
 }
 
 const widthOf = (table: Block) => Math.max(...table.blocks.map(row => row.blocks.length));
-const BODY: Wrapper = { start: '<tbody>', end: '</tbody>', isStrict: true, isPart: true };
-
+/** Only the first row is a head, or looks like one. */
 function editTable(old: Block, now: Block, editing: Editing): Block {
   const inside = { ...editing, columns: widthOf(now) - widthOf(old) };
-  // Only the first row is a head, or looks like one.
   const [head, ...rows] = old.blocks as [Block, ...Block[]];
-  const [first, ...others] = now.blocks as [Block, ...Block[]];
-  const hasBody = rows.length > 0 || !head.around.some(({ start }) => start.startsWith('<thead'));
-  const edited = editBlocks({ ...old, blocks: rows }, { ...now, blocks: others }, inside);
-  const body = hasBody ? edited : edited.map(row => ({ ...row, around: [BODY] }));
-  return { ...old, signs: now.signs, blocks: [{ ...edit(head, first, inside), around: head.around }, ...body] };
+  const first = { ...edit(head, now.blocks[0]!, inside), around: head.around };
+  return { ...old, signs: now.signs, blocks: [first, ...editBlocks(now.type, rows, now.blocks.slice(1), inside)] };
 }
 
 /** Gives an old block the new text. */
@@ -110,7 +96,7 @@ function edit(old: Block, now: Block, editing: Editing): Block {
   if (now.type === 'listItem') return editItem(old, now, editing);
   if (now.type === 'table') return editTable(old, now, editing);
   if (/^(?:paragraph|heading|code|tableCell)$/.test(old.type)) return editLine(old, now, editing);
-  return { ...old, signs: now.signs, blocks: editBlocks(old, now, editing) };
+  return { ...old, signs: now.signs, blocks: editBlocks(now.type, old.blocks, now.blocks, editing) };
 }
 
 /** A block without what belongs only to it or follows it, as a form for another one. */
@@ -128,16 +114,13 @@ function fresh(block: Block, editing: Editing): Block {
   const { type, signs, words, around } = block;
   const same = type === 'tableRow' ? undefined : blocks.get(signs);
   if (same) return { ...same, around };
-  if (type === 'listItem' && ticked && tickOf(block) !== undefined) return edit(formOf(ticked), block, editing);
+  if (tickOf(block) !== undefined) return edit(formOf(ticked!), block, editing);
   if (/^(?:list|table|blockquote)$/.test(type)) {
     const parent = block.blocks.map(inside => parents.get(inside.signs)).find(old => old?.type === type);
     if (parent) return { ...edit({ ...formOf(parent), blocks: parent.blocks }, block, editing), around };
     if (toHtml && !(ticked && type === 'list')) return { ...block, start: toHtml(block), end: '', blocks: [] };
   }
-  if (block.blocks.length > 0) {
-    const typed = withTypedBox(block);
-    return { ...typed, blocks: typed.blocks.map(inside => fresh(inside, editing)) };
-  }
+  if (block.blocks.length > 0) return { ...block, blocks: block.blocks.map(inside => fresh(inside, editing)) };
   return { ...block, html: (blocks.get(signsOf(words)) ?? withNames(block, things)).html };
 }
 
@@ -148,18 +131,19 @@ function placeBetween(before: Block | undefined, next: Block | undefined, old: r
     old.length > 1 ? sharedWith(old[0]!.around, old.at(-1)!.around).filter(({ start }) => !start.startsWith('<details')) : [];
   const above = before?.around ?? all;
   const shared = sharedWith(above, next?.around ?? all);
-  if (!shared.at(-1)?.isStrict) return shared;
+  if (!shared.slice(-1).some(isStrict)) return shared;
   // Between two tabs, it belongs to the first.
-  const inside = above.findIndex((wrapper, at) => at >= shared.length && !wrapper.isStrict) + 1;
-  return inside > 0 ? above.slice(0, inside) : shared.slice(0, -1);
+  const inside = above.findIndex((wrapper, at) => at >= shared.length && !isStrict(wrapper)) + 1;
+  return inside > 0 ? above.slice(0, inside) : shared.slice(0, shared.findLastIndex(wrapper => !isStrict(wrapper)) + 1);
 }
 
-function editBlocks({ blocks: old }: Block, { type, blocks }: Block, editing: Editing): Block[] {
-  let now = blocks;
+const BODY: Wrapper = { start: '<tbody>', end: '</tbody>' };
+function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Block[], editing: Editing): Block[] {
+  let now = all;
   // All rows of Markdown have as many cells as the longest.
   if (type === 'tableRow') while (now.length > old.length + editing.columns && !now.at(-1)!.html) now = now.slice(0, -1);
   const origins = originsOf(old, now);
-  if (type === 'listItem') origins[0] ??= { block: old[0]!, isHome: true };
+  if (type === 'listItem' && old[0]!.type === now[0]!.type) origins[0] ??= { block: old[0]!, isHome: true };
   const homes = new Set(origins.flatMap(origin => (origin?.isHome ? origin.block.around : [])));
 
   const result: Block[] = [];
@@ -170,23 +154,22 @@ function editBlocks({ blocks: old }: Block, { type, blocks }: Block, editing: Ed
       continue;
     }
     const next = origins.slice(at).find(later => later?.isHome)?.block;
-    const own = origin?.block.around.filter(wrapper => !homes.has(wrapper) && !wrapper.isPart) ?? [];
-    const hasForm = (other: Block | undefined) =>
-      other?.type === block.type && (tickOf(block) === undefined || tickOf(other) !== undefined);
-    const like = /^(?:list|table|tableRow)$/.test(type) ? [result.at(-1), next, ...old].find(hasForm) : undefined;
-    const around = type === 'table' ? (like?.around ?? []) : [...placeBetween(result.at(-1), next, old), ...own];
+    const own = origin?.block.around.filter(wrapper => !homes.has(wrapper) && !isPart(wrapper)) ?? [];
+    // A new item, row or cell is a copy of one beside it.
+    const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? next ?? old[0]) : undefined;
+    const around = type === 'table' ? (like?.around ?? [BODY]) : [...placeBetween(result.at(-1), next, old), ...own];
     const form = origin?.block ?? (like && formOf(like));
     result.push({ ...(form ? edit(form, block, editing) : fresh(block, editing)), around });
   }
-  return result;
+  // Without its title, nobody would see what is in a collapsed section.
+  const titled = new Set(result.filter(({ start }) => start.includes('<summary')).flatMap(block => block.around));
+  const isOpen = (wrapper: Wrapper) => !wrapper.start.startsWith('<details') || titled.has(wrapper);
+  return result.map(block => ({ ...block, around: block.around.filter(isOpen) }));
 }
 
 /** The new HTML of a page, for what an agent has written in its place. */
 export function rewritePage(stored: string, written: string, toHtml?: Editing['toHtml']): string {
   const page = readPage(stored);
-  const things = thingsOf(page);
-  const now = readPage(withThings(written, things));
-  if (page.signs === now.signs) return stored;
   const blocks = new Map<string, Block>();
   const parents = new Map<string, Block>();
   let ticked: Block | undefined;
@@ -201,5 +184,8 @@ export function rewritePage(stored: string, written: string, toHtml?: Editing['t
     }
   };
   visit(page);
+  const things = thingsOf(page);
+  const now = readPage(withThings(ticked ? written : withTypedBoxes(written), things));
+  if (page.signs === now.signs) return stored;
   return htmlOf([edit(page, now, { things, blocks, parents, ticked, toHtml, columns: 0 })]);
 }

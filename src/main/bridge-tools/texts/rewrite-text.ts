@@ -1,15 +1,14 @@
 // What agents write, as it is stored: descriptions and comments, which people see as Markdown or HTML, and pages of the wiki.
 import { isHtml } from '../../../contract/html-text.js';
-import { markdownLines } from './markdown-lines.js';
 import { markdownToHtml, withoutReferences } from './markdown-to-html.js';
 import { markdownOf } from './page-markdown.js';
 import { rewritePage } from './rewrite-page.js';
 import { withPictures, withThings } from './things.js';
-import { withTypedBoxes, writtenHtml } from './written-html.js';
+import { isMarkdown, withTypedBoxes, writtenHtml } from './written-html.js';
 
 /** HTML that means more than Markdown can say, such as a colour. */
 const MORE_THAN_MARKDOWN =
-  /<(?!\/?(?:a|b|br|blockquote|code|del|div|em|h[1-6]|hr|i|img|kbd|li|mark|ol|p|pre|s|strong|sub|sup|table|tbody|td|th|thead|tr|u|ul)\b)|<[^>]*\s(?:style|class)=/i;
+  /<(?!\/?(?:a|b|br|blockquote|code|del|div|em|h[1-6]|hr|i|img|input|kbd|li|mark|ol|p|pre|s|strong|sub|sup|table|tbody|td|th|thead|tr|u|ul)\b)|<[^>]*\s(?:style|class)=/i;
 /** Markdown can contain tags, too, such as "<br>" in a table. */
 const isWrittenAsHtml = (text: string) =>
   isHtml(text) && /^\s*<(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)\b/.test(text);
@@ -18,8 +17,8 @@ const isWrittenAsHtml = (text: string) =>
 export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark)>/.test(text);
   if (!hasTags) return withoutReferences(text);
-  const isMarkdown = !isWrittenAsHtml(text) && (!isHtml(text) || markdownLines(text).some(({ mark }) => mark));
-  return withThings(isMarkdown ? withTypedBoxes(writtenHtml(text)) : text, new Map());
+  const isTyped = !isWrittenAsHtml(text) && (!isHtml(text) || isMarkdown(text) || /\*\*|\]\(|`/.test(text));
+  return withThings(isTyped ? withTypedBoxes(writtenHtml(text)) : text, new Map());
 }
 
 /** An agent's new description or comment, as HTML if the old one is. If it has not read that, no picture goes. */

@@ -44,7 +44,9 @@ const inPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
 /** Agents also write "@Bo Ray" without its address. In a line that they have changed, that is the mention which the page has. */
 export function withNames(line: Block, things: Things): Block {
-  const people = [...things.values()].filter(({ isPicture, label }) => !isPicture && label.startsWith('@'));
+  const people = [...things.values()]
+    .filter(({ isPicture, label }) => !isPicture && label.startsWith('@'))
+    .toSorted((a, b) => b.label.length - a.label.length);
   if (!line.html.includes('@') || people.length === 0) return line;
   const known = people.map(({ html }) => inPattern(html)).join('|');
   const names = people.map(({ label }) => inPattern(label)).join('|');
@@ -53,17 +55,9 @@ export function withNames(line: Block, things: Things): Block {
   return html === line.html ? line : { ...line, html, words: readPage(html).blocks[0]!.words };
 }
 
-const picturesIn = (html: string) => [...thingsOf(readPage(html))].filter(([, { isPicture }]) => isPicture);
-
-/** The pictures, diagrams and videos of a text that are not in another one. */
-export function missingPictures(html: string, old: string): string[] {
-  const left = new Set(picturesIn(html).map(([address]) => address));
-  return picturesIn(old).flatMap(([address, picture]) => (left.has(address) ? [] : picture.html));
+/** Adds the pictures, diagrams and videos of an old text at the end that a new one does not have. */
+export function withPictures(html: string, old: string): string {
+  const [left, before] = [html, old].map(text => thingsOf(readPage(text))) as [Things, Things];
+  const missing = [...before].flatMap(([address, { isPicture, html }]) => (isPicture && !left.has(address) ? html : []));
+  return html + missing.map(picture => (picture.startsWith('<div') ? picture : `<p>${picture}</p>`)).join('');
 }
-
-/** Adds the missing ones at the end. */
-export const withPictures = (html: string, old: string): string =>
-  html +
-  missingPictures(html, old)
-    .map(picture => (picture.startsWith('<div') ? picture : `<p>${picture}</p>`))
-    .join('');

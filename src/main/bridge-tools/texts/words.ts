@@ -9,7 +9,7 @@ const { isElementNode, isTextNode } = defaultTreeAdapter;
 export interface Tag {
   readonly start: string;
   readonly end: string;
-  /** What Markdown writes for the element: "strong", "link https://e.test", "<sup>", or "address ..." for a link whose text is that. */
+  /** What Markdown writes for the element: "**", "<sup>", "link https://e.test", or "address ..." for a link whose text is that. */
   readonly mark?: string | undefined;
 }
 export interface Word {
@@ -26,7 +26,7 @@ export interface Word {
 const CJK = String.raw`[\p{Script=Han}\p{Script=Hira}\p{Script=Kana}\p{Script=Thai}]`;
 /** An address is one word. Chinese, Japanese and Thai have no blanks between words, so each of their letters counts as one. */
 const WORD = new RegExp(
-  String.raw`https?:[^\s<>()[\]]+|[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+|${CJK}|(?:(?!${CJK})[\p{L}\p{M}\p{N}_])+|\u00a0+|\n|[^\S\u00a0\n]+|.`,
+  String.raw`https?:[^\s<>]*[^\s<>.,:;!?'")\]*_~]|[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+|${CJK}|(?:(?!${CJK})[\p{L}\p{M}\p{N}_])+|\u00a0+|\n|[^\S\u00a0\n]+|.`,
   'gsu',
 );
 export const wordsOf = (text: string): string[] => text.match(WORD) ?? [];
@@ -46,19 +46,15 @@ const textOf = (node: Tree.Node): string => {
   return 'childNodes' in node ? node.childNodes.map(textOf).join('') : '';
 };
 
-const MARKS = new Map(
-  Object.entries({ strong: 'b strong', emphasis: 'i em', delete: 's del strike', inlineCode: 'code' }).flatMap(([mark, names]) =>
-    names.split(' ').map(name => [name, mark]),
-  ),
-);
-/** Markdown has no marks for these, so they are written as they are. */
-const WRITTEN_TAG = /^(?:u|sub|sup|kbd|mark)$/;
-
 function markOf(element: Tree.Element, start: string): string | undefined {
   const { tagName: name } = element;
   if (name === 'b' && /font-weight:\s*(?:normal|400)/.test(start)) return undefined;
-  if (WRITTEN_TAG.test(name)) return `<${name}>`;
-  if (name !== 'a') return MARKS.get(name);
+  if (/^(?:b|strong)$/.test(name)) return '**';
+  if (/^(?:i|em)$/.test(name)) return '*';
+  if (/^(?:s|del|strike)$/.test(name)) return '~~';
+  if (name === 'code') return '`';
+  if (/^(?:u|sub|sup|kbd|mark)$/.test(name)) return `<${name}>`;
+  if (name !== 'a') return undefined;
   const [, kind, id] = / data-(docref|task)="(\d+)"/.exec(start) ?? [];
   if (id) return `link #qv-${kind === 'task' ? 'task' : 'wiki'}-${id}`;
   const address = plainAddress(element.attrs.find(({ name }) => name === 'href')?.value ?? '');
@@ -83,7 +79,7 @@ export function thingIn(element: Tree.Element): { text: string; address: string 
   }
   if (!PICTURE.test(name) && (words || !/ class="[^"]*\bwkd-(?!tab)/.test(start))) return undefined;
   const source = plainAddress(valueOf('src', 'url', 'data') ?? '');
-  const address = source && source.length <= LONGEST_ADDRESS ? source : `#qv-${name}-${hash()}`;
+  const address = /^(?!data:)./.test(source) && source.length <= LONGEST_ADDRESS ? source : `#qv-${name}-${hash()}`;
   return { address, text: `![${labelOf(valueOf('alt', 'title') ?? '')}](${address})` };
 }
 
@@ -92,7 +88,7 @@ const isBlank = ({ text }: Word) => text === ' ' || text === '\n';
 
 function collect(nodes: readonly Tree.ChildNode[], tags: readonly Tag[], isCode: boolean): Word[] {
   const marks = isCode ? [] : [...new Set(tags.flatMap(({ mark }) => (mark && !mark.startsWith('address') ? mark : [])))];
-  const code = marks.indexOf('inlineCode') + 1;
+  const code = marks.indexOf('`') + 1;
   const around = { tags, marks: code ? marks.slice(0, code) : marks };
   return nodes.flatMap((node): Word | Word[] => {
     if (isTextNode(node))
@@ -103,7 +99,8 @@ function collect(nodes: readonly Tree.ChildNode[], tags: readonly Tag[], isCode:
         isMarkdown: !isCode && !code && /^https?:/.test(text),
       }));
     if (!isElementNode(node)) return { ...around, text: '', html: serializeOuter(node) };
-    if (node.tagName === 'br') return { ...around, text: '\n', html: '<br>', isMarkdown: true };
+    if (node.tagName === 'br')
+      return { ...around, marks: marks.filter(mark => mark !== '`'), text: '\n', html: '<br>', isMarkdown: true };
     const thing = thingIn(node);
     if (thing || node.childNodes.length === 0)
       return { ...around, text: thing?.text ?? '', html: serializeOuter(node), isMarkdown: true };
@@ -112,50 +109,32 @@ function collect(nodes: readonly Tree.ChildNode[], tags: readonly Tag[], isCode:
   });
 }
 
-/** Leaves out the blanks that a browser hides. What else nobody needs to see stays without a text. */
-function withoutHidden(words: Word[]): Word[] {
-  const shown: Word[] = [];
-  let seen: number[] = [];
-  const hideLast = () => {
-    const last = seen.pop()!;
-    shown[last] = { ...shown[last]!, text: '' };
-  };
-  for (const word of words) {
-    const before = shown[seen.at(-1) ?? -1];
-    if (word.text === '\n' && before?.text === ' ') hideLast();
-    if (word.text) seen.push(shown.length);
-    shown.push(word);
-    if (isBlank(word) && (!before || (word.text === ' ' && isBlank(before)))) hideLast();
-  }
-  while (seen.length > 0 && isBlank(shown[seen.at(-1)!]!)) hideLast();
-  // Before the first word, as behind a tick box, they do no harm.
-  return shown.filter(({ text, html }, at) => text || at < seen[0]! || !/^[ \t\r\n\f]*$/.test(html));
-}
-
 /** How many entries two lists have in common at their beginning. */
 export function sharedBy(one: readonly unknown[], other: readonly unknown[]): number {
   const at = one.findIndex((entry, at) => entry !== other[at]);
   return at < 0 ? one.length : at;
 }
 
-/** Blanks stand outside of marks. */
-function withBlanksOutside(words: Word[]): Word[] {
-  const seen = words.filter(word => word.text && !isBlank(word));
-  let next = 0;
-  return words.map(word => {
-    if (!isBlank(word)) {
-      next += Number(word.text !== '');
-      return word;
+/** Leaves out the blanks that a browser hides, and puts the others outside of marks. What nobody sees has no text. */
+function asShown(words: Word[]): Word[] {
+  const kinds = words.map(word => (isBlank(word) ? word.text : word.text && 'x') || '_').join('');
+  const [first, last] = [kinds.indexOf('x'), kinds.lastIndexOf('x')];
+  const hidden = new Set(Array.from(kinds.matchAll(/(?<=[ \n]_*) | (?=[ _]*\n)/g), ({ index }) => index));
+  return words.flatMap((word, at) => {
+    if (!isBlank(word)) return word;
+    if (at > first && at < last && !hidden.has(at)) {
+      const beside = [kinds.lastIndexOf('x', at), kinds.indexOf('x', at)].map(nth => sharedBy(word.marks, words[nth]!.marks));
+      return { ...word, marks: word.marks.slice(0, Math.min(...beside)) };
     }
-    const shared = [seen[next - 1], seen[next]].map(other => sharedBy(word.marks, other?.marks ?? []));
-    return { ...word, marks: word.marks.slice(0, Math.min(...shared)) };
+    // Before the first word, as behind a tick box, blanks do no harm.
+    return at < first || !/^\s*$/.test(word.html) ? { ...word, text: '' } : [];
   });
 }
 
 /** The words of a line, or of code, which keeps all blanks. */
 export function wordsIn(nodes: readonly Tree.ChildNode[], isCode = false): Word[] {
   const words = collect(nodes, [], isCode);
-  if (!isCode) return withBlanksOutside(withoutHidden(words));
+  if (!isCode) return asShown(words);
   return words.at(-1)?.text === '\n' ? words.slice(0, -1) : words;
 }
 

@@ -2,78 +2,96 @@
 import { micromark } from 'micromark';
 import { gfm, gfmHtml } from 'micromark-extension-gfm';
 import { linesToHtml } from '../../../contract/html-text.js';
-import { isCode, isItem, isRow, isRule, markdownLines, type WrittenLine } from './markdown-lines.js';
 import { linkTo } from './markdown-to-html.js';
 
 /** With twice as many marks, a line takes four times as long to parse. Only a confused agent writes more than these. */
 const MOST_MARKS = 10_000;
-const MARK = /[*_~`[\]<>]|(?:[-+]|\d[.)])\s/g;
+const MARKS = /[*_~`[\]<>]|(?:[-+]|\d[.)])\s/g;
 const DEEPEST = /^(?:[^\S\n]*(?:[->*+]|\d+[.)])){100}|^[^\S\n]{400}/m;
 const isEndless = (markdown: string) =>
-  DEEPEST.test(markdown) || markdown.split('\n').some(line => (line.match(MARK)?.length ?? 0) > MOST_MARKS);
+  DEEPEST.test(markdown) || markdown.split('\n').some(line => (line.match(MARKS)?.length ?? 0) > MOST_MARKS);
 
-const FENCE_OR_BULLET = /^([^\S\n]*)(?:(`{3,}|~{3,})([^`\n]*\n(?:[^]*?\n)?[^\S\n]*)\2(?=\s*$)|\+(?=\s))/gm;
-const CHINESE = String.raw`[\p{Script=Han}\p{Script=Hira}\p{Script=Kana}]`;
-const BOLD_BESIDE_SIGN = new RegExp(String.raw`\*\*([^*\n]+\p{P})\*\*(?=${CHINESE})|(?<=${CHINESE})\*\*(\p{P}[^*\n]+)\*\*`, 'gu');
-/** Other manners of writing that Markdown's parser, or that for lines, reads otherwise than agents mean them. */
-const inPlainForm = (markdown: string): string =>
-  markdown
-    .replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1')
-    .replace(FENCE_OR_BULLET, (all, indent: string, fence?: string, code?: string) => {
-      if (fence === undefined) return `${indent}-`;
-      return fence.startsWith('~') ? indent + '`'.repeat(fence.length) + code + '`'.repeat(fence.length) : all;
-    })
-    .replace(BOLD_BESIDE_SIGN, '<strong>$1$2</strong>');
+/** Markdown knows no bold words between a sign and a letter, as in "**Note:**next", but agents do, above all in Chinese. */
+const withBold = (text: string) =>
+  text.replace(/\*\*([^*\n]+)\*\*/g, (all, words: string, at: number) => {
+    const isNone = /\p{L}\*\*\p{P}|\p{P}\*\*\p{L}/u.test(text.slice(Math.max(at - 1, 0), at + all.length + 1));
+    return isNone ? `<strong>${words}</strong>` : all;
+  });
 
-const isInTable = (line: WrittenLine | undefined) => line !== undefined && (isRow(line) || isRule(line));
-/** In code, agents write "|" as it is. */
-const withCellsApart = (row: string) => row.replace(/`[^`]*`/g, code => code.replace(/(?<!\\)\|/g, '\\|'));
-const cellsIn = (row: string) => (withCellsApart(row).match(/(?<!\\)\|/g)?.length ?? 0) - 1;
+/** What a line begins with: a quote, a heading or divider, an item, code, or a row of a table. "```npm test```" is a text. */
+const BEGINNING =
+  /^\s*(?:(>)|(#{1,6}(?=\s|$)|([-*_])(?:\s*\3){2,}\s*$)|([-*+]|\d{1,9}[.)])(?:\s+|$)|(`{3,}|~{3,})[^`]*$|(\|)(?=.*\|\s*$))/;
+export const isMarkdown = (text: string) => text.split('\n').some(line => BEGINNING.test(line));
+const indentOf = (line: string) => line.search(/\S|$/);
+const without = (line: string, indent: number) => line.slice(Math.min(indent, indentOf(line)));
 
-/** In how many items the text of a line stands. */
-const textDepth = (line: WrittenLine) => line.depth + Number(isItem(line));
-const isText = ({ mark }: WrittenLine) => !mark || (isItem({ mark }) && !mark.includes('#'));
-
-/** What stands between two lines. Markdown would join many that agents mean to be apart. */
-function between(above: WrittenLine, line: WrittenLine, blanks: string): string {
-  const isInPlace = textDepth(above) === line.depth;
-  if (above.isQuote === line.isQuote && isInPlace && !blanks && isText(above) && !line.mark) return '  \n';
-  if (above.isQuote && line.isQuote && !blanks.startsWith('\n')) return `\n${blanks.replace(/^[\t ]+/gm, '')}`;
-  if (isInTable(above) && isInTable(line) && !blanks) return '\n';
-  const isNextItem = isItem(line) && textDepth(above) > 0 && !(isInPlace && /^(?!1\.)\d/.test(line.mark));
-  return isNextItem ? '\n' : '\n\n';
+const RULE = /^[|\s:-]+$/;
+const cellsIn = (row: string) => (row.match(/(?<!\\)\|/g)?.length ?? 0) - 1;
+/** Gives a table the rule below its first row, and as many cells as its longest row has, as others would be dropped. */
+function asTable(lines: readonly string[]): string[] {
+  // In code, agents write "|" as it is.
+  const rows = lines.map(line =>
+    line
+      .trim()
+      .replace(/(?<!\|)$/, ' |')
+      .replace(/`[^`]*`/g, code => code.replace(/(?<!\\)\|/g, '\\|')),
+  );
+  if (!RULE.test(rows[1] ?? '')) rows.splice(1, 0, '|');
+  const most = Math.max(...rows.map(cellsIn));
+  return rows.map((row, at) => (at < 2 ? row + (at ? ' --- |' : ' |').repeat(most - cellsIn(row)) : row));
 }
 
 /** Gives blocks the blank lines and indents that Markdown needs. Each line of a paragraph stays one. */
-function withBlocksApart(markdown: string): string {
-  const lines = markdownLines(markdown);
-  /** Those of what stands in each item around a line. */
-  const indents = [''];
-  let all = '';
-  for (const [at, line] of lines.entries()) {
-    const above = lines[at - 1];
-    const [blanks] = /^(?:[>\t ]*\n)*/.exec(line.source)!;
-    const [old] = /^[^\S\n]*/.exec(line.source.slice(blanks.length))!;
-    let written = line.source.slice(blanks.length + old.length);
-    const indent = indents[line.depth] ?? indents.at(-1)!;
-    if (isItem(line)) {
-      indents.splice(line.depth + 1, Infinity, indent + ' '.repeat(written.search(/\s/) + 1));
-      written = written.replace(/(?<=^\S+ )\s+/, '');
-    } else if (isCode(line)) written = written.replace(new RegExp(`\n[^\\S\\n]{0,${old.length}}`, 'g'), `\n${indent}`);
-    else if (isInTable(line)) {
-      written = withCellsApart(written);
-      const isFirst = !isInTable(above) || blanks !== '';
-      if (isFirst || isRule(line)) {
-        // Cells beyond those of the head would be dropped.
-        const end = lines.findIndex((row, nth) => nth > at && (!isInTable(row) || row.source.startsWith('\n')));
-        const most = Math.max(...lines.slice(at, end < 0 ? undefined : end).map(row => cellsIn(row.source)));
-        written += (isRule(line) ? ' --- |' : ' |').repeat(Math.max(0, most - cellsIn(written)));
-        if (!isRule(line) && !(lines[at + 1] && isRule(lines[at + 1]!))) written += `\n${indent}|${' --- |'.repeat(most)}`;
-      }
+function withBlocksApart(lines: readonly string[]): string[] {
+  const all: string[] = [];
+  /** The mark of the last item, or "text". */
+  let above = '';
+  for (let at = 0; at < lines.length;) {
+    const line = lines[at]!;
+    const [begin = '', quote, single, , item, fence, row] = BEGINNING.exec(line) ?? [];
+    const kindOf = (other: string) => BEGINNING.exec(other)?.slice(1).findIndex(Boolean);
+    /** Takes the lines that belong to this one. */
+    const take = (belongs: (other: string, nth: number) => boolean) => {
+      const from = at++;
+      while (at < lines.length && belongs(lines[at]!, at)) at++;
+      return lines.slice(from, at);
+    };
+    let block: string[];
+    let kind = '';
+    if (!line.trim()) {
+      at++;
+      above = '';
+      continue;
     }
-    const separator = above ? between(above, line, blanks) : '';
-    if (separator === '  \n') all = all.replace(/(?<!\\)\\$/, '');
-    all += separator + indent + written;
+    if (fence) {
+      const isEnd = (other: string) => other.trim().startsWith(fence) && !other.trim().replaceAll(fence[0]!, '');
+      block = [...take(other => !isEnd(other)), ...lines.slice(at, ++at)].map(other => without(other, indentOf(line)));
+    } else if (quote) {
+      const inside = withBlocksApart(take(other => /^\s*>/.test(other)).map(other => other.replace(/^\s*> ?/, '')));
+      block = inside.map(other => (other ? `> ${other}` : '>'));
+    } else if (item) {
+      const indent = indentOf(line);
+      const isInside = (other: string | undefined) => other !== undefined && indentOf(other) > indent && other.trim() !== '';
+      const [, ...more] = take(
+        (other, nth) => isInside(other) || (!other.trim() && isInside(lines.slice(nth).find(next => next.trim()))),
+      );
+      const width = Math.min(begin.length, ...more.filter(isInside).map(indentOf));
+      const inside = withBlocksApart([line.slice(begin.length), ...more.map(other => without(other, width))]);
+      block = inside.map((other, nth) => (nth === 0 ? `${item} ` : other && ' '.repeat(item.length + 1)) + other);
+      kind = item.replace(/\d+/, '1');
+    } else if (row) block = asTable(take(other => /^\s*\|/.test(other)));
+    else if (single) block = take(() => false);
+    else {
+      const text = take(other => other.trim() !== '' && kindOf(other) === undefined);
+      block = text.map((other, nth) => other.trim() + (nth < text.length - 1 ? '  ' : ''));
+      kind = 'text';
+    }
+    // Only a first item can follow a text directly.
+    const isNext =
+      kind !== '' && kind !== 'text' && (above === kind || (above === 'text' && /^(?:[-*+]|1[.)]) \S/.test(block[0]!)));
+    if (all.length > 0 && !isNext) all.push('');
+    all.push(...block);
+    above = kind;
   }
   return all;
 }
@@ -109,7 +127,10 @@ export const withTypedBoxes = (html: string): string =>
 
 export function writtenHtml(markdown: string): string {
   if (isEndless(markdown)) return linesToHtml(markdown);
-  return micromark(withBlocksApart(inPlainForm(markdown)), options)
+  // Some agents put all of it into a block of code.
+  const text = markdown.replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1');
+  const lines = withBold(text).split(/\r\n?|[\n\u2028\u2029]/);
+  return micromark(withBlocksApart(lines).join('\n'), options)
     .replaceAll('<br />\n', '<br>')
     .replace(UNSAFE_ADDRESS, '')
     .replace(HALF_ADDRESS, '$1')
