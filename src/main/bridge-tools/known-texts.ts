@@ -20,7 +20,6 @@ interface TextOf {
 
 /** A text on a server, and how it changes there. */
 export interface StoredText {
-  stored: string;
   /** As agents read it. */
   text: string;
   /** What to store for a new text. `hasRead` says whether the agent knows the old one. */

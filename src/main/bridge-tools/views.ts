@@ -36,7 +36,6 @@ const COMMENT_LIMIT = 4000;
 const markedText = (stored: string) => (isHtml(stored) ? htmlToMarkdown(stored) : writtenText(stored));
 
 export const storedText = (stored: string | null | undefined): StoredText => ({
-  stored: stored ?? '',
   text: markedText(stored ?? ''),
   rewrite: (text, hasRead) => rewriteText(stored ?? '', text, hasRead),
   read: markedText,

@@ -3,7 +3,7 @@ import type { BlockContent, ListItem } from 'mdast';
 import { gfmTableToMarkdown } from 'mdast-util-gfm-table';
 import { toMarkdown, type Options } from 'mdast-util-to-markdown';
 import { boxOf, readPage, tickOf, type Block } from './read-page.js';
-import { thingsOf, withThings } from './things.js';
+import { withThings } from './things.js';
 import { inMarks, signsOf, type Word } from './words.js';
 import { writtenHtml } from './written-html.js';
 
@@ -22,10 +22,10 @@ const TAGS: Record<string, string> = { '**': '<strong>', '*': '<em>', '~~': '<de
 function writeLine(words: readonly Word[], asTags: boolean): string {
   const hasTick = words.some(({ text, marks }) => text.includes('`') && marks.includes('`'));
   const line = inMarks(words, mark => {
-    if (mark === '`' && hasTick) return ['`` ', ' ``'];
-    if (mark.startsWith('link ')) return ['[', `](${mark.slice(5)})`];
+    if (mark === '`' && hasTick) return { start: '`` ', end: ' ``' };
+    if (mark.startsWith('link ')) return { start: '[', end: `](${mark.slice(5)})` };
     const sign = (asTags && TAGS[mark]) || mark;
-    return [sign, sign.replace('<', '</')];
+    return { start: sign, end: sign.replace('<', '</') };
   });
   // An empty line would end the paragraph.
   return line.replace(/\n(?=\n)/g, '<br>');
@@ -59,10 +59,10 @@ function lineMarkdown(line: Block, before = ''): string {
   const plain = inBlock(writeLine(words, false));
   if (!MAY_BE_MARK.test(words.map(({ text }) => text).join('')) && !MAY_BE_NONE.test(plain)) return plain;
 
-  const [signs, things] = [signsOf(words), thingsOf(line)];
+  const signs = signsOf(words);
   const isRight = (written: string) => {
     const text = before + written.replaceAll('\n', `\n${' '.repeat(before.length)}`);
-    const page = readPage(withThings(writtenHtml(isCell ? `| ${text} |\n| --- |` : text), things));
+    const page = readPage(withThings(writtenHtml(isCell ? `| ${text} |\n| --- |` : text), line));
     const [read, ...others] = linesIn(page);
     const item = page.blocks[0]?.blocks[0];
     return others.length === 0 && (item ? boxOf(tickOf(item)) : '') + signsOf(read!.words) === signs;

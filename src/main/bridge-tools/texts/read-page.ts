@@ -1,15 +1,10 @@
 // HTML as blocks: what Markdown knows, such as a paragraph or an item, each with its own HTML. Joined, they are the page again.
 import type { Nodes } from 'mdast';
 import { defaultTreeAdapter, parseFragment, serialize, type DefaultTreeAdapterTypes as Tree } from 'parse5';
-import { htmlOfAll, signsOf, startTagOf, thingIn, wordsIn, type Word } from './words.js';
+import { htmlOfAll, signsOf, startTagOf, thingIn, wordsIn, type Word, type Wrapper } from './words.js';
 
 const { isElementNode } = defaultTreeAdapter;
 
-/** An element that Markdown does not know, with several blocks inside, such as a collapsed section. */
-export interface Wrapper {
-  start: string;
-  end: string;
-}
 /** No text can stand directly in these, as between two tabs. */
 export const isStrict = ({ start }: Wrapper) => /^<(?:[ou]l|menu|dir|dl|table|thead|tbody|tfoot|tr)\b|\bwkd-tabs\b/.test(start);
 /** These can only stand in such a one, and stay around what they contain. */
@@ -19,6 +14,7 @@ export interface Block extends Wrapper {
   readonly type: Nodes['type'];
   /** The level of a heading, or the number of the first item of a list: 0 in one without numbers. */
   readonly number: number;
+  /** Elements that Markdown does not know and that contain several blocks, such as a collapsed section. */
   readonly around: readonly Wrapper[];
   /** The content of a line. */
   readonly html: string;

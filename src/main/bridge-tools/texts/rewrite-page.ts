@@ -5,13 +5,12 @@
 // Equal ones stay as they are, others are edited inside, and a new item, row or cell is a copy of the one beside it, edited.
 import { editWords } from './edit-words.js';
 import { originsOf } from './pair-blocks.js';
-import { htmlOf, isPart, isStrict, readPage, tickOf, type Block, type Wrapper } from './read-page.js';
-import { thingsOf, withNames, withThings, type Things } from './things.js';
-import { htmlOfAll, sharedBy, signsOf, type Word } from './words.js';
+import { htmlOf, isPart, isStrict, readPage, tickOf, type Block } from './read-page.js';
+import { withThings } from './things.js';
+import { htmlOfAll, sharedBy, signsOf, type Wrapper } from './words.js';
 import { withTypedBoxes } from './written-html.js';
 
 interface Editing {
-  things: Things;
   /** The old blocks by what agents read of them, and the old lines by their words. */
   blocks: ReadonlyMap<string, Block>;
   /** The old lists, tables and quotes by what agents read of each block in them. */
@@ -24,18 +23,11 @@ interface Editing {
   toHtml?: ((block: Block) => string) | undefined;
 }
 
-const isBreak = ({ text }: Word) => text === '\n';
-/** A paragraph can have several lines, which agents take apart. */
-function linesIn(words: readonly Word[]): (readonly Word[])[] {
-  const ends = [...words.keys()].filter(at => isBreak(words[at]!));
-  return [words, ...[-1, ...ends].map((from, nth) => words.slice(from + 1, ends[nth]))];
-}
-
-function editLine(old: Block, now: Block, { things, blocks }: Editing): Block {
+function editLine(old: Block, now: Block, { blocks }: Editing): Block {
   const { type, number, signs } = now;
   // The elements in code belong to its form.
   const code = now.words.map(word => ({ ...word, tags: [] }));
-  const written = type === 'code' ? code : (blocks.get(signsOf(now.words)) ?? withNames(now, things)).words;
+  const written = type === 'code' ? code : (blocks.get(signsOf(now.words)) ?? now).words;
   const isSame = signsOf(old.words) === signsOf(written);
   const words = isSame ? old.words : editWords(old.words, written);
   const line = { ...old, type, number, signs, words, html: isSame ? old.html : htmlOfAll(words) };
@@ -110,7 +102,7 @@ const formOf = (block: Block): Block => ({
 
 /** A block that was not there, or not at this level. */
 function fresh(block: Block, editing: Editing): Block {
-  const { blocks, parents, ticked, things, toHtml } = editing;
+  const { blocks, parents, ticked, toHtml } = editing;
   const { type, signs, words, around } = block;
   const same = type === 'tableRow' ? undefined : blocks.get(signs);
   if (same) return { ...same, around };
@@ -121,7 +113,7 @@ function fresh(block: Block, editing: Editing): Block {
     if (toHtml && !(ticked && type === 'list')) return { ...block, start: toHtml(block), end: '', blocks: [] };
   }
   if (block.blocks.length > 0) return { ...block, blocks: block.blocks.map(inside => fresh(inside, editing)) };
-  return { ...block, html: (blocks.get(signsOf(words)) ?? withNames(block, things)).html };
+  return { ...block, html: (blocks.get(signsOf(words)) ?? block).html };
 }
 
 /** The elements around a block that is new between two others. At an end of the text, these are the ones around all of it. */
@@ -137,7 +129,6 @@ function placeBetween(before: Block | undefined, next: Block | undefined, old: r
   return inside > 0 ? above.slice(0, inside) : shared.slice(0, shared.findLastIndex(wrapper => !isStrict(wrapper)) + 1);
 }
 
-const BODY: Wrapper = { start: '<tbody>', end: '</tbody>' };
 function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Block[], editing: Editing): Block[] {
   let now = all;
   // All rows of Markdown have as many cells as the longest.
@@ -157,7 +148,10 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
     const own = origin?.block.around.filter(wrapper => !homes.has(wrapper) && !isPart(wrapper)) ?? [];
     // A new item, row or cell is a copy of one beside it.
     const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? next ?? old[0]) : undefined;
-    const around = type === 'table' ? (like?.around ?? [BODY]) : [...placeBetween(result.at(-1), next, old), ...own];
+    const around =
+      type === 'table'
+        ? (like?.around ?? [{ start: '<tbody>', end: '</tbody>' }])
+        : [...placeBetween(result.at(-1), next, old), ...own];
     const form = origin?.block ?? (like && formOf(like));
     result.push({ ...(form ? edit(form, block, editing) : fresh(block, editing)), around });
   }
@@ -174,9 +168,11 @@ export function rewritePage(stored: string, written: string, toHtml?: Editing['t
   const parents = new Map<string, Block>();
   let ticked: Block | undefined;
   const visit = (block: Block) => {
+    // A paragraph can have several lines, which agents take apart.
+    const lines = block.html.includes('<br') ? readPage(block.html.replace(/<br[^>]*>/g, '<hr>')).blocks : [];
+    for (const line of lines) blocks.set(signsOf(line.words), line);
     if (block.type === 'listItem' && tickOf(block) !== undefined) ticked ??= block;
-    if (block.type === 'paragraph' || block.type === 'heading')
-      for (const words of linesIn(block.words)) blocks.set(signsOf(words), { ...block, words, html: htmlOfAll(words) });
+    if (block.type === 'paragraph' || block.type === 'heading') blocks.set(signsOf(block.words), block);
     for (const inside of block.blocks) {
       blocks.set(inside.signs, inside);
       if (block.type !== 'root') parents.set(inside.signs, block);
@@ -184,8 +180,7 @@ export function rewritePage(stored: string, written: string, toHtml?: Editing['t
     }
   };
   visit(page);
-  const things = thingsOf(page);
-  const now = readPage(withThings(ticked ? written : withTypedBoxes(written), things));
+  const now = readPage(withThings(ticked ? written : withTypedBoxes(written), page));
   if (page.signs === now.signs) return stored;
-  return htmlOf([edit(page, now, { things, blocks, parents, ticked, toHtml, columns: 0 })]);
+  return htmlOf([edit(page, now, { blocks, parents, ticked, toHtml, columns: 0 })]);
 }

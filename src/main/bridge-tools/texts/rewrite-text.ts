@@ -2,6 +2,7 @@
 import { isHtml } from '../../../contract/html-text.js';
 import { markdownToHtml, withoutReferences } from './markdown-to-html.js';
 import { markdownOf } from './page-markdown.js';
+import { readPage } from './read-page.js';
 import { rewritePage } from './rewrite-page.js';
 import { withPictures, withThings } from './things.js';
 import { isMarkdown, withTypedBoxes, writtenHtml } from './written-html.js';
@@ -18,7 +19,7 @@ export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark)>/.test(text);
   if (!hasTags) return withoutReferences(text);
   const isTyped = !isWrittenAsHtml(text) && (!isHtml(text) || isMarkdown(text) || /\*\*|\]\(|`/.test(text));
-  return withThings(isTyped ? withTypedBoxes(writtenHtml(text)) : text, new Map());
+  return withThings(isTyped ? withTypedBoxes(writtenHtml(text)) : text, readPage(''));
 }
 
 /** An agent's new description or comment, as HTML if the old one is. If it has not read that, no picture goes. */

@@ -1,63 +1,52 @@
 // Pictures, drawings, videos and mentions. Agents read an address for each, and where they write it again, it is the same thing.
 import { escapeHtml } from '../../../contract/escape-html.js';
 import { readPage, type Block } from './read-page.js';
-import type { Word } from './words.js';
 
 interface Thing {
+  address: string;
   isPicture: boolean;
-  /** The name of a person, or the title of a picture, in HTML. */
-  label: string;
+  /** That of a person, or the title of a picture, in HTML. */
+  name: string;
   html: string;
 }
-/** Those of a page, by their addresses. */
-export type Things = ReadonlyMap<string, Thing>;
-
 const THING = /^(!?)\[([^]*)\]\(([^()]*)\)$/;
-const wordsOfAll = ({ words, blocks }: Block): readonly Word[] => [...words, ...blocks.flatMap(wordsOfAll)];
-
-export const thingsOf = (page: Block): Things =>
-  new Map(
-    wordsOfAll(page).flatMap(({ text, html }): [string, Thing][] => {
-      const [, sign, label = '', address] = THING.exec(text) ?? [];
-      return address ? [[address, { isPicture: sign !== '', label: escapeHtml(label.replace(/\\(.)/g, '$1')), html }]] : [];
-    }),
-  );
+const thingsOf = ({ words, blocks }: Block): Thing[] => [
+  ...words.flatMap(({ text, html }) => {
+    const [, sign, name = '', address] = THING.exec(text) ?? [];
+    return address ? { address, isPicture: sign !== '', name: escapeHtml(name.replace(/\\(.)/g, '$1')), html } : [];
+  }),
+  ...blocks.flatMap(thingsOf),
+];
+const inPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
 /** Puts the things of a page into the HTML of what an agent has written. Of others, only the name of a mention is left. */
-export const withThings = (written: string, things: Things): string =>
-  written
-    .replace(/<a href="(#qv-person-[^"]*)">([^]*?)<\/a>/g, (_, address: string, name: string) => {
-      const known = things.get(address);
-      return known?.label === name ? known.html : name;
+export function withThings(written: string, page: Block): string {
+  const things = thingsOf(page);
+  // Agents also write "@Bo Ray" without its address. That is the mention, unless somebody has only typed the name there.
+  const isTyped = (name: string) => new RegExp(`(?<!\\[)${inPattern(name)}`).test(page.signs);
+  const people = things.filter(({ isPicture, name }) => !isPicture && name.startsWith('@') && !isTyped(name));
+  const names = people.map(({ name }) => inPattern(name)).toSorted((a, b) => b.length - a.length);
+  const person = `<a href="(#qv-person-[^"]*)">([^]*?)</a>|<(a|code|pre)\\b[^]*?</\\3>|<[^>]*>`;
+  const pattern = new RegExp(`${person}|(${names.join('|') || '(?!)'})(?![\\p{Script=Latin}\\p{N}])`, 'gu');
+  return written
+    .replace(pattern, (all, address?: string, label?: string, _?: string, name = label) => {
+      const known = things.find(thing => thing.name === name && (!address || thing.address === address));
+      return name === undefined ? all : (known?.html ?? name);
     })
-    .replace(/<p><img src="([^"]*)"[^>]*><\/p>|<img src="([^"]*)"[^>]*>/g, (all, alone: string | undefined, inLine = '') => {
+    .replace(/<p><img src="([^"]*)"[^>]*><\/p>|<img src="([^"]*)"[^>]*>/g, (all, alone?: string, inLine = '') => {
       const address = (alone ?? inLine).replaceAll('&amp;', '&');
-      const old = things.get(address)?.html;
+      const old = things.find(thing => thing.address === address)?.html;
       if (old === undefined) return address.startsWith('#qv-') ? '' : all;
-      const title = / alt="[^"]*"/.exec(all)![0];
-      const picture = old.startsWith('<img') ? old.replace(/ alt="[^"]*"/, () => title) : old;
+      const title = / alt="[^"]*"/.exec(all)?.[0];
+      const picture = title && old.startsWith('<img') ? old.replace(/ alt="[^"]*"/, () => title) : old;
       // A drawing is a block of its own.
       return alone === undefined || picture.startsWith('<div') ? picture : `<p>${picture}</p>`;
     });
-
-const inPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
-
-/** Agents also write "@Bo Ray" without its address. In a line that they have changed, that is the mention which the page has. */
-export function withNames(line: Block, things: Things): Block {
-  const people = [...things.values()]
-    .filter(({ isPicture, label }) => !isPicture && label.startsWith('@'))
-    .toSorted((a, b) => b.label.length - a.label.length);
-  if (!line.html.includes('@') || people.length === 0) return line;
-  const known = people.map(({ html }) => inPattern(html)).join('|');
-  const names = people.map(({ label }) => inPattern(label)).join('|');
-  const pattern = new RegExp(`${known}|<(code|a)\\b[^]*?</\\1>|<[^>]*>|(${names})(?![\\p{Script=Latin}\\p{N}])`, 'gu');
-  const html = line.html.replace(pattern, (all, _, name?: string) => people.find(({ label }) => label === name)?.html ?? all);
-  return html === line.html ? line : { ...line, html, words: readPage(html).blocks[0]!.words };
 }
 
 /** Adds the pictures, diagrams and videos of an old text at the end that a new one does not have. */
 export function withPictures(html: string, old: string): string {
-  const [left, before] = [html, old].map(text => thingsOf(readPage(text))) as [Things, Things];
-  const missing = [...before].flatMap(([address, { isPicture, html }]) => (isPicture && !left.has(address) ? html : []));
-  return html + missing.map(picture => (picture.startsWith('<div') ? picture : `<p>${picture}</p>`)).join('');
+  const left = new Set(thingsOf(readPage(html)).map(({ address }) => address));
+  const missing = thingsOf(readPage(old)).filter(({ isPicture, address }) => isPicture && !left.has(address));
+  return html + missing.map(({ html }) => (html.startsWith('<div') ? html : `<p>${html}</p>`)).join('');
 }

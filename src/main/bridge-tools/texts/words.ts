@@ -6,9 +6,12 @@ import { escapeHtml } from '../../../contract/escape-html.js';
 
 const { isElementNode, isTextNode } = defaultTreeAdapter;
 
-export interface Tag {
-  readonly start: string;
-  readonly end: string;
+/** What stands before and behind something. */
+export interface Wrapper {
+  start: string;
+  end: string;
+}
+export interface Tag extends Wrapper {
   /** What Markdown writes for the element: "**", "<sup>", "link https://e.test", or "address ..." for a link whose text is that. */
   readonly mark?: string | undefined;
 }
@@ -99,11 +102,11 @@ function collect(nodes: readonly Tree.ChildNode[], tags: readonly Tag[], isCode:
         isMarkdown: !isCode && !code && /^https?:/.test(text),
       }));
     if (!isElementNode(node)) return { ...around, text: '', html: serializeOuter(node) };
-    if (node.tagName === 'br')
-      return { ...around, marks: marks.filter(mark => mark !== '`'), text: '\n', html: '<br>', isMarkdown: true };
     const thing = thingIn(node);
-    if (thing || node.childNodes.length === 0)
-      return { ...around, text: thing?.text ?? '', html: serializeOuter(node), isMarkdown: true };
+    const own = { ...around, html: serializeOuter(node), isMarkdown: true };
+    // Code cannot have several lines.
+    if (node.tagName === 'br') return { ...own, text: '\n', marks: marks.filter(mark => mark !== '`') };
+    if (thing || node.childNodes.length === 0) return { ...own, text: thing?.text ?? '' };
     const start = startTagOf(node);
     return collect(node.childNodes, [...tags, { start, end: `</${node.tagName}>`, mark: markOf(node, start) }], isCode);
   });
@@ -139,31 +142,28 @@ export function wordsIn(nodes: readonly Tree.ChildNode[], isCode = false): Word[
 }
 
 /** Writes things with the elements around each. An element begins with the first thing in it, and ends with the last. */
-export function htmlOfAll(things: readonly { html: string; tags: readonly Pick<Tag, 'start' | 'end'>[] }[]): string {
-  const html: string[] = [];
-  let open: (typeof things)[number]['tags'] = [];
-  for (const { tags, html: own } of [...things, { tags: [], html: '' }]) {
+export function htmlOfAll(things: readonly { html: string; tags: readonly Wrapper[] }[]): string {
+  let all = '';
+  let open: readonly Wrapper[] = [];
+  for (const { tags, html } of [...things, { tags: [], html: '' }]) {
     const shared = sharedBy(open, tags);
-    html.push(
-      ...open
-        .slice(shared)
-        .toReversed()
-        .map(({ end }) => end),
-      ...tags.slice(shared).map(({ start }) => start),
-      own,
-    );
+    for (const { end } of open.slice(shared).toReversed()) all += end;
+    for (const { start } of tags.slice(shared)) all += start;
+    all += html;
     open = tags;
   }
-  return html.join('');
+  return all;
 }
 
 /** Writes words with something at the beginning and the end of each mark. */
-export function inMarks(words: readonly Word[], sign: (mark: string) => readonly string[]): string {
-  const marks = new Set(words.flatMap(word => word.marks));
-  const tags = new Map(Array.from(marks, mark => [mark, { start: sign(mark)[0]!, end: sign(mark)[1]! }]));
-  return htmlOfAll(
-    words.filter(({ text }) => text).map(word => ({ html: word.text, tags: word.marks.map(mark => tags.get(mark)!) })),
-  );
+export function inMarks(words: readonly Word[], sign: (mark: string) => Wrapper): string {
+  const tags = new Map(Array.from(new Set(words.flatMap(({ marks }) => marks)), mark => [mark, sign(mark)]));
+  const seen = words.filter(({ text }) => text);
+  return htmlOfAll(seen.map(({ text, marks }) => ({ html: text, tags: marks.map(mark => tags.get(mark)!) })));
 }
 /** What agents read of a line, without the escapes that Markdown may need. Two lines are equal if this is. */
-export const signsOf = (words: readonly Word[]): string => inMarks(words, mark => [`\uE002${mark}\uE002`, '\uE003']);
+export const signsOf = (words: readonly Word[]): string =>
+  inMarks(
+    words.map(word => ({ ...word, marks: word.marks.toSorted() })),
+    mark => ({ start: `\uE002${mark}\uE002`, end: '\uE003' }),
+  );

@@ -1,15 +1,14 @@
 // The HTML of what agents write in Markdown: with tables, lists in lists, quotes and all else that they like to write.
 import { micromark } from 'micromark';
 import { gfm, gfmHtml } from 'micromark-extension-gfm';
+import type { HtmlExtension } from 'micromark-util-types';
 import { linesToHtml } from '../../../contract/html-text.js';
 import { linkTo } from './markdown-to-html.js';
 
 /** With twice as many marks, a line takes four times as long to parse. Only a confused agent writes more than these. */
 const MOST_MARKS = 10_000;
 const MARKS = /[*_~`[\]<>]|(?:[-+]|\d[.)])\s/g;
-const DEEPEST = /^(?:[^\S\n]*(?:[->*+]|\d+[.)])){100}|^[^\S\n]{400}/m;
-const isEndless = (markdown: string) =>
-  DEEPEST.test(markdown) || markdown.split('\n').some(line => (line.match(MARKS)?.length ?? 0) > MOST_MARKS);
+const isEndless = (line: string) => (line.match(MARKS)?.length ?? 0) > MOST_MARKS || /^(?:\s*(?:[->*+]|\d+[.)])){100}/.test(line);
 
 /** Markdown knows no bold words between a sign and a letter, as in "**Note:**next", but agents do, above all in Chinese. */
 const withBold = (text: string) =>
@@ -44,54 +43,42 @@ function asTable(lines: readonly string[]): string[] {
 /** Gives blocks the blank lines and indents that Markdown needs. Each line of a paragraph stays one. */
 function withBlocksApart(lines: readonly string[]): string[] {
   const all: string[] = [];
-  /** The mark of the last item, or "text". */
+  /** The mark of the item above, or "text". */
   let above = '';
   for (let at = 0; at < lines.length;) {
-    const line = lines[at]!;
-    const [begin = '', quote, single, , item, fence, row] = BEGINNING.exec(line) ?? [];
-    const kindOf = (other: string) => BEGINNING.exec(other)?.slice(1).findIndex(Boolean);
-    /** Takes the lines that belong to this one. */
-    const take = (belongs: (other: string, nth: number) => boolean) => {
-      const from = at++;
-      while (at < lines.length && belongs(lines[at]!, at)) at++;
+    const from = at++;
+    const line = lines[from]!;
+    const [begin = '', quote, , , item, fence, row] = BEGINNING.exec(line) ?? [];
+    /** The line with those below that belong to it. */
+    const take = (belongs: (other: string) => boolean) => {
+      while (at < lines.length && belongs(lines[at]!)) at++;
       return lines.slice(from, at);
     };
-    let block: string[];
-    let kind = '';
-    if (!line.trim()) {
-      at++;
-      above = '';
-      continue;
-    }
+    let block = [line];
+    let mark = '';
     if (fence) {
-      const isEnd = (other: string) => other.trim().startsWith(fence) && !other.trim().replaceAll(fence[0]!, '');
-      block = [...take(other => !isEnd(other)), ...lines.slice(at, ++at)].map(other => without(other, indentOf(line)));
+      take(other => !other.trim().startsWith(fence) || other.trim().replaceAll(fence[0]!, '') !== '');
+      block = lines.slice(from, ++at).map(other => without(other, indentOf(line)));
     } else if (quote) {
-      const inside = withBlocksApart(take(other => /^\s*>/.test(other)).map(other => other.replace(/^\s*> ?/, '')));
-      block = inside.map(other => (other ? `> ${other}` : '>'));
+      const inside = take(other => /^\s*>/.test(other)).map(other => other.replace(/^\s*> ?/, ''));
+      block = withBlocksApart(inside).map(other => (other ? `> ${other}` : '>'));
     } else if (item) {
-      const indent = indentOf(line);
-      const isInside = (other: string | undefined) => other !== undefined && indentOf(other) > indent && other.trim() !== '';
-      const [, ...more] = take(
-        (other, nth) => isInside(other) || (!other.trim() && isInside(lines.slice(nth).find(next => next.trim()))),
-      );
-      const width = Math.min(begin.length, ...more.filter(isInside).map(indentOf));
+      const [, ...more] = take(other => !other.trim() || indentOf(other) > indentOf(line));
+      const width = Math.min(begin.length, ...more.filter(other => other.trim()).map(indentOf));
       const inside = withBlocksApart([line.slice(begin.length), ...more.map(other => without(other, width))]);
       block = inside.map((other, nth) => (nth === 0 ? `${item} ` : other && ' '.repeat(item.length + 1)) + other);
-      kind = item.replace(/\d+/, '1');
+      mark = item.replace(/\d+/, '1');
     } else if (row) block = asTable(take(other => /^\s*\|/.test(other)));
-    else if (single) block = take(() => false);
-    else {
-      const text = take(other => other.trim() !== '' && kindOf(other) === undefined);
+    else if (!begin && line.trim()) {
+      const text = take(other => other.trim() !== '' && !BEGINNING.test(other));
       block = text.map((other, nth) => other.trim() + (nth < text.length - 1 ? '  ' : ''));
-      kind = 'text';
+      mark = 'text';
     }
-    // Only a first item can follow a text directly.
-    const isNext =
-      kind !== '' && kind !== 'text' && (above === kind || (above === 'text' && /^(?:[-*+]|1[.)]) \S/.test(block[0]!)));
+    // Only the first item of a list can follow a text directly.
+    const isNext = item && (above === mark || (above === 'text' && /^(?:[-*+]|1[.)]) \S/.test(block[0]!)));
     if (all.length > 0 && !isNext) all.push('');
     all.push(...block);
-    above = kind;
+    above = mark;
   }
   return all;
 }
@@ -101,35 +88,28 @@ const TAG = /^<(?:br ?\/?|\/?(?:b|i|u|s|em|strong|del|sub|sup|kbd|mark))>$/;
 const UNSAFE_ADDRESS = /(?<= (?:href|src)=")(?:javascript|vbscript|data):[^"]*/gi;
 /** The parser knows no letters beyond English ones, so it finds an address within "jörg@example.com". */
 const HALF_ADDRESS = /(?<=\p{L})<a href="mailto:[^"]*">([^<]*)<\/a>/gu;
-const options: Parameters<typeof micromark>[1] & object = {
-  allowDangerousProtocol: true,
-  // These would swallow a part of the text.
-  extensions: [
-    gfm(),
-    { disable: { null: ['htmlFlow', 'definition', 'codeIndented', 'setextUnderline', 'gfmFootnoteDefinition'] } },
-  ],
-  htmlExtensions: [
-    gfmHtml(),
-    {
-      exit: {
-        htmlTextData(token) {
-          const tag = this.sliceSerialize(token);
-          this.raw(TAG.test(tag) ? tag : this.encode(tag));
-        },
-      },
+/** These would swallow a part of the text. */
+const SWALLOWING = ['htmlFlow', 'definition', 'codeIndented', 'setextUnderline', 'gfmFootnoteDefinition'];
+const tags: HtmlExtension = {
+  exit: {
+    htmlTextData(token) {
+      const tag = this.sliceSerialize(token);
+      this.raw(TAG.test(tag) ? tag : this.encode(tag));
     },
-  ],
+  },
 };
+const extensions = [gfm(), { disable: { null: SWALLOWING } }];
+const options = { allowDangerousProtocol: true, extensions, htmlExtensions: [gfmHtml(), tags] };
 
 /** Descriptions show no tick boxes, so these are written as text. */
 export const withTypedBoxes = (html: string): string =>
   html.replace(/<input type="checkbox"[^>]*>/g, box => (/ checked/.test(box) ? '[x]' : '[ ]'));
 
 export function writtenHtml(markdown: string): string {
-  if (isEndless(markdown)) return linesToHtml(markdown);
   // Some agents put all of it into a block of code.
   const text = markdown.replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1');
   const lines = withBold(text).split(/\r\n?|[\n\u2028\u2029]/);
+  if (lines.some(isEndless)) return linesToHtml(markdown);
   return micromark(withBlocksApart(lines).join('\n'), options)
     .replaceAll('<br />\n', '<br>')
     .replace(UNSAFE_ADDRESS, '')
