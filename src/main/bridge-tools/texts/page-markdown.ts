@@ -42,6 +42,8 @@ function withEscapes(words: readonly Word[], marks: RegExp): Word[] {
     const [before, next, later] = [-1, 1, 2].map(step => words[at + step]?.text.trim() ?? '');
     const isHarmless = (word.text === '*' && !before && !next) || (word.text === '&' && later !== ';');
     const isTyped = !word.isMarkdown && !word.marks.includes('`') && !(isHarmless && marks === LIKELY);
+    // Behind an address, an escape would belong to it.
+    if (word.text === '>' && words[at - 1]?.isMarkdown) return { ...word, text: '&gt;' };
     return isTyped ? { ...word, text: word.text.replace(marks, '\\$&') } : word;
   });
 }

@@ -50,7 +50,7 @@ const IN_LINES = new RegExp(
 const isInLine = (node: Tree.ChildNode): boolean =>
   !isElementNode(node) || (IN_LINES.test(node.tagName) && (thingIn(node) !== undefined || node.childNodes.every(isInLine)));
 const LIST = /^(?:[ou]l|menu|dir)$/;
-const WITHOUT_END = /^(?:area|base|col|input|link|meta|param|source|track)$/;
+const UNSEEN = /^(?:area|base|col|input|link|meta|param|script|source|style|template|track)$/;
 
 /** Tables also lay out mails. These have tables in tables, or one cell in each row. */
 function hasCells(table: Tree.Element): boolean {
@@ -110,8 +110,7 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
     const { tagName: name, childNodes, sourceCodeLocation: place } = element;
     const start = sourceOf(place?.startTag ?? place ?? undefined) || startTagOf(element);
     if (name === 'hr') return add(blockOf({ type: 'thematicBreak', start }));
-    if (WITHOUT_END.test(name)) return skip(start);
-    if (/^(?:script|style|template)$/.test(name)) return skip(sourceOf(place ?? undefined));
+    if (UNSEEN.test(name)) return skip(sourceOf(place ?? undefined));
     if (thingIn(element)) return addLine('paragraph', [element]);
     const around = { start, end: sourceOf(place?.endTag) || `</${name}>` };
     if (name === 'pre') return addLine('code', childNodes, around);

@@ -47,14 +47,10 @@ const withTick = (block: Block, isTicked: boolean): Block => ({
 
 function editItem(item: Block, now: Block, editing: Editing): Block {
   const old = tickOf(now) !== undefined && tickOf(item) === undefined ? formOf(editing.ticked!) : item;
-  const edited = { ...old, signs: now.signs, blocks: editBlocks(now.type, old.blocks, now.blocks, editing) };
-  if (tickOf(old) === undefined) return edited;
+  const [first, ...more] = editBlocks(now.type, old.blocks, now.blocks, editing) as [Block, ...Block[]];
   // Agents may leave out the box of an item that they write in place of an old one.
   const isTicked = tickOf(now) ?? false;
-  return {
-    ...withTick(edited, isTicked),
-    blocks: edited.blocks.map((block, at) => (at === 0 ? withTick(block, isTicked) : block)),
-  };
+  return { ...withTick(old, isTicked), signs: now.signs, blocks: [withTick(first, isTicked), ...more] };
 }
 
 function editList(old: Block, now: Block, editing: Editing): Block {
@@ -156,9 +152,10 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
     result.push({ ...(form ? edit(form, block, editing) : fresh(block, editing)), around });
   }
   // Without its title, nobody would see what is in a collapsed section.
-  const titled = new Set(result.filter(({ start }) => start.includes('<summary')).flatMap(block => block.around));
-  const isOpen = (wrapper: Wrapper) => !wrapper.start.startsWith('<details') || titled.has(wrapper);
-  return result.map(block => ({ ...block, around: block.around.filter(isOpen) }));
+  const [had, has] = [old, result].map(all =>
+    all.flatMap(({ start, around }) => (start.includes('<summary') ? around.slice(-1) : [])),
+  );
+  return result.map(block => ({ ...block, around: block.around.filter(one => !had!.includes(one) || has!.includes(one)) }));
 }
 
 /** The new HTML of a page, for what an agent has written in its place. */

@@ -34,8 +34,7 @@ const WORD = new RegExp(
 );
 export const wordsOf = (text: string): string[] => text.match(WORD) ?? [];
 
-const escapeText = (text: string) =>
-  /[&<>\u00a0]/.test(text) ? escapeHtml(text).replaceAll('&quot;', '"').replaceAll('\u00a0', '&nbsp;') : text;
+const escapeText = (text: string) => escapeHtml(text).replaceAll('&quot;', '"').replaceAll('\u00a0', '&nbsp;');
 
 /** An address as it can stand in Markdown. */
 const plainAddress = (address: string): string =>
@@ -61,12 +60,13 @@ function markOf(element: Tree.Element, start: string): string | undefined {
   const [, kind, id] = / data-(docref|task)="(\d+)"/.exec(start) ?? [];
   if (id) return `link #qv-${kind === 'task' ? 'task' : 'wiki'}-${id}`;
   const address = plainAddress(element.attrs.find(({ name }) => name === 'href')?.value ?? '');
-  const isWritten = ['', 'mailto:', 'http://'].some(before => before + plainAddress(textOf(element)) === address);
+  const [written, bare] = [textOf(element), address].map(text => unescape(plainAddress(text)));
+  const isWritten = ['', 'mailto:', 'http://'].some(before => before + written === bare);
   return address && `${isWritten ? 'address' : 'link'} ${address}`;
 }
 
 const PICTURE = /^(?:img|iframe|video|audio|object|embed|oembed|svg|canvas)$/;
-const LONGEST_ADDRESS = 200;
+const SHORT_ADDRESS = /^(?!data:).{1,200}$/;
 
 /** What agents read of a picture, a drawing, a video or a mention; undefined for all other elements. */
 export function thingIn(element: Tree.Element): { text: string; address: string } | undefined {
@@ -82,7 +82,7 @@ export function thingIn(element: Tree.Element): { text: string; address: string 
   }
   if (!PICTURE.test(name) && (words || !/ class="[^"]*\bwkd-(?!tab)/.test(start))) return undefined;
   const source = plainAddress(valueOf('src', 'url', 'data') ?? '');
-  const address = /^(?!data:)./.test(source) && source.length <= LONGEST_ADDRESS ? source : `#qv-${name}-${hash()}`;
+  const address = SHORT_ADDRESS.test(source) ? source : `#qv-${name}-${hash()}`;
   return { address, text: `![${labelOf(valueOf('alt', 'title') ?? '')}](${address})` };
 }
 
@@ -137,8 +137,8 @@ function asShown(words: Word[]): Word[] {
 /** The words of a line, or of code, which keeps all blanks. */
 export function wordsIn(nodes: readonly Tree.ChildNode[], isCode = false): Word[] {
   const words = collect(nodes, [], isCode);
-  if (!isCode) return asShown(words);
-  return words.at(-1)?.text === '\n' ? words.slice(0, -1) : words;
+  if (isCode && words.at(-1)?.text === '\n') words.pop();
+  return isCode ? words : asShown(words);
 }
 
 /** Writes things with the elements around each. An element begins with the first thing in it, and ends with the last. */

@@ -11,15 +11,15 @@ const MARKS = /[*_~`[\]<>]|(?:[-+]|\d[.)])\s/g;
 const isEndless = (line: string) => (line.match(MARKS)?.length ?? 0) > MOST_MARKS || /^(?:\s*(?:[->*+]|\d+[.)])){100}/.test(line);
 
 /** Markdown knows no bold words between a sign and a letter, as in "**Note:**next", but agents do, above all in Chinese. */
-const withBold = (text: string) =>
-  text.replace(/\*\*([^*\n]+)\*\*/g, (all, words: string, at: number) => {
-    const isNone = /\p{L}\*\*\p{P}|\p{P}\*\*\p{L}/u.test(text.slice(Math.max(at - 1, 0), at + all.length + 1));
-    return isNone ? `<strong>${words}</strong>` : all;
+const withBold = (line: string) =>
+  line.replace(/`[^`]*`|\*\*([^*]+)\*\*/g, (all, words: string | undefined, at: number) => {
+    const isNone = /\p{L}\*\*\p{P}|\p{P}\*\*\p{L}/u.test(line.slice(Math.max(at - 1, 0), at + all.length + 1));
+    return words && isNone ? `<strong>${words}</strong>` : all;
   });
 
 /** What a line begins with: a quote, a heading or divider, an item, code, or a row of a table. "```npm test```" is a text. */
 const BEGINNING =
-  /^\s*(?:(>)|(#{1,6}(?=\s|$)|([-*_])(?:\s*\3){2,}\s*$)|([-*+]|\d{1,9}[.)])(?:\s+|$)|(`{3,}|~{3,})[^`]*$|(\|)(?=.*\|\s*$))/;
+  /^\s*(?:(>)|(#{1,6}(?=\s|$)|([-*_])(?:\s*\3){2,}\s*$)|([-*+]|\d{1,9}[.)])(?:\s+|$)|(`{3,}|~{3,})[^`~]*$|(\|)(?=.*\|\s*$))/;
 export const isMarkdown = (text: string) => text.split('\n').some(line => BEGINNING.test(line));
 const indentOf = (line: string) => line.search(/\S|$/);
 const without = (line: string, indent: number) => line.slice(Math.min(indent, indentOf(line)));
@@ -54,7 +54,7 @@ function withBlocksApart(lines: readonly string[]): string[] {
       while (at < lines.length && belongs(lines[at]!)) at++;
       return lines.slice(from, at);
     };
-    let block = [line];
+    let block = [withBold(line)];
     let mark = '';
     if (fence) {
       take(other => !other.trim().startsWith(fence) || other.trim().replaceAll(fence[0]!, '') !== '');
@@ -71,7 +71,7 @@ function withBlocksApart(lines: readonly string[]): string[] {
     } else if (row) block = asTable(take(other => /^\s*\|/.test(other)));
     else if (!begin && line.trim()) {
       const text = take(other => other.trim() !== '' && !BEGINNING.test(other));
-      block = text.map((other, nth) => other.trim() + (nth < text.length - 1 ? '  ' : ''));
+      block = text.map((other, nth) => withBold(other.trim()).replace(/^(?=~~~)/, '\\') + (nth < text.length - 1 ? '  ' : ''));
       mark = 'text';
     }
     // Only the first item of a list can follow a text directly.
@@ -108,7 +108,7 @@ export const withTypedBoxes = (html: string): string =>
 export function writtenHtml(markdown: string): string {
   // Some agents put all of it into a block of code.
   const text = markdown.replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1');
-  const lines = withBold(text).split(/\r\n?|[\n\u2028\u2029]/);
+  const lines = text.split(/\r\n?|[\n\u2028\u2029]/);
   if (lines.some(isEndless)) return linesToHtml(markdown);
   return micromark(withBlocksApart(lines).join('\n'), options)
     .replaceAll('<br />\n', '<br>')
