@@ -1,19 +1,16 @@
 // Converts the Markdown of agents to the wiki's HTML. Only a part is supported: lists have one level, and HTML stays text.
 import { escapeHtml } from '../../../contract/escape-html.js';
 
-const LABEL = String.raw`\[((?:\\.|[^[\]\\])*)\]`;
-const REFERENCE = new RegExp(String.raw`!?${LABEL}\(#qv-(?!wiki-|task-)[^)\s]*\)`, 'g');
-const PICTURE = new RegExp(String.raw`!${LABEL}\([^)\s]*\)`, 'g');
-const PAGE = new RegExp(String.raw`${LABEL}\(#qv-[^)\s]*\)`, 'g');
+const REFERENCE = /(!?)\[((?:\\.|[^[\]\\]){0,300})\]\(([^)\s]{0,2000})\)/g;
 /** Before an entity, an escape belongs to its sign. */
 const ESCAPE = /\\(&\w+;|[!-/:-@[-`{-~])/g;
 
-/** Agents also copy what they have read of other texts. A mention or a picture of those is written as its name. */
-export const withoutReferences = (markdown: string): string =>
-  markdown.replace(REFERENCE, (_, name: string) => name.replace(ESCAPE, '$1'));
+/** Agents also copy what they have read of other texts. Of a mention, a picture or the like, only the name is left. */
+export const withNames = (markdown: string, address = /^(?!#qv-(?:wiki|task)-)#qv-/): string =>
+  markdown.replace(REFERENCE, (all, _, name: string, to: string) => (address.test(to) ? name.replace(ESCAPE, '$1') : all));
+const withoutPictures = (line: string) => line.replace(REFERENCE, (all, sign, name: string) => (sign ? name : all));
 /** The words of a line that is shown as it is written. */
-export const plainLine = (line: string): string =>
-  withoutReferences(line).replace(PICTURE, '$1').replace(PAGE, '$1').replace(ESCAPE, '$1');
+export const plainLine = (line: string): string => withNames(withoutPictures(line), /^#qv-/).replace(ESCAPE, '$1');
 
 /** The limits only keep a long run of "[" from taking hours. */
 const LINK = /\[((?:[^\]]){1,300})\]\((https?:\/\/[^\s)<]{1,2000}|(?:mailto|tel):[^\s)<]{1,200}|#qv-(?:wiki|task)-\d+)\)/g;
@@ -24,10 +21,8 @@ export function inline(escaped: string): string {
   const aside: string[] = [];
   const keep = (html: string) => `<${aside.push(html) - 1}>`;
   const withoutCode = escaped.replace(/`([^`]+)`/g, (_, code: string) => keep(`<code>${code}</code>`));
-  const withoutEscapes = withoutReferences(withoutCode)
-    .replace(PICTURE, '$1')
-    .replace(ESCAPE, (_, sign: string) => keep(sign));
-  return withoutEscapes
+  return withNames(withoutPictures(withoutCode))
+    .replace(ESCAPE, (_, sign: string) => keep(sign))
     .replace(LINK, (_, label: string, address: string) => `${keep(linkTo(address))}${label}</a>`)
     .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
     .replace(/(^|[^*])\*([^*\s][^*]*)\*/g, '$1<em>$2</em>')

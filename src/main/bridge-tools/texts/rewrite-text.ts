@@ -1,6 +1,6 @@
 // What agents write, as it is stored: descriptions and comments, which people see as Markdown or HTML, and pages of the wiki.
 import { isHtml } from '../../../contract/html-text.js';
-import { markdownToHtml, withoutReferences } from './markdown-to-html.js';
+import { markdownToHtml, withNames } from './markdown-to-html.js';
 import { markdownOf } from './page-markdown.js';
 import { readPage } from './read-page.js';
 import { rewritePage } from './rewrite-page.js';
@@ -17,7 +17,7 @@ const isWrittenAsHtml = (text: string) =>
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark)>/.test(text);
-  if (!hasTags) return withoutReferences(text);
+  if (!hasTags) return withNames(text);
   const isTyped = !isWrittenAsHtml(text) && (!isHtml(text) || isMarkdown(text) || /\*\*|\]\(|`/.test(text));
   return withThings(isTyped ? withTypedBoxes(writtenHtml(text)) : text, readPage(''));
 }
