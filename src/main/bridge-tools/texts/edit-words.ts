@@ -9,13 +9,15 @@ const textsOf = (words: readonly Word[]) => words.map(({ text }) => text);
 const isSeen = ({ marks }: Word, { mark = '' }: Tag) => marks.includes(mark) || mark.startsWith('address');
 
 /** Puts the marks of a word inside the elements that agents do not see around some old words: itself, or those in its place. */
-function place(word: Word, old: readonly Word[], isNew: boolean): Word {
-  const shared = old[0]?.tags.filter(tag => old.every(({ tags }) => tags.includes(tag))) ?? [];
+function place(word: Word, old: readonly Word[], isNew: boolean, before?: Word): Word {
+  const shared = old[0]?.tags.filter(tag => old.every(({ tags }) => tags.some(({ start }) => start === tag.start))) ?? [];
   const isKept = (tag: Tag) => word.tags.some(({ mark }) => mark && mark === tag.mark) || !old.some(other => isSeen(other, tag));
   const left = shared.filter(isKept);
   const isMissing = (tag: Tag) => !left.some(({ mark, start }) => (mark ? mark === tag.mark : start === tag.start));
   const more = word.tags.filter(tag => isMissing(tag) && (isNew || word.marks.includes(tag.mark ?? '')));
-  return { ...word, tags: [...left, ...more] };
+  // What is added to code or a link belongs to it.
+  const known = [before, ...old].flatMap(other => other?.tags ?? []);
+  return { ...word, tags: [...left, ...more.map(tag => known.find(({ mark }) => mark && mark === tag.mark) ?? tag)] };
 }
 
 /** Words that stay keep the elements that agents do not see, and new ones get those that the words in their place share. */
@@ -29,6 +31,8 @@ export function editWords(all: readonly Word[], written: readonly Word[]): Word[
     { removed: false, added: true, count: now.length },
   ];
   const result: Word[][] = [];
+  let before: Word | undefined;
+  const put = (word: Word, old: readonly Word[], isNew: boolean) => (before = place(word, old, isNew, before));
   let gone: Word[] = [];
   let last = old.at(-1);
   for (const { removed, added, count } of parts) {
@@ -39,9 +43,9 @@ export function editWords(all: readonly Word[], written: readonly Word[]): Word[
       // At an end of the line, a new word has only the form that all of it has.
       const neighbours = [last, rest.find(({ text }) => text) ?? old[0]].filter(word => word !== undefined);
       if (rest.length === 0 && next[0]?.text === '\n') result.push(tail.splice(0));
-      result.push(next.map(word => place(word, gone.length > 0 ? gone : neighbours, true)));
+      result.push(next.map(word => put(word, gone.length > 0 ? gone : neighbours, true)));
     } else {
-      result.push(words.map((word, at) => ({ ...place(next[at]!, [word], false), html: word.html })));
+      result.push(words.map((word, at) => ({ ...put(next[at]!, [word], false), html: word.html })));
       last = words.at(-1) ?? last;
     }
     gone = removed ? words.filter(({ text }) => text) : [];

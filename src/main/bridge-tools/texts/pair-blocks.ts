@@ -51,6 +51,9 @@ export function originsOf(old: readonly Block[], now: readonly Block[]): (Origin
   for (const block of old) equal.set(block.signs, [...(equal.get(block.signs) ?? []), block]);
   for (const [at, { signs }] of now.entries()) pair(at, equal.get(signs)?.shift());
 
+  // Cells do not change places only because they share a word.
+  if (now[0]?.type === 'tableCell' && old.length === now.length) for (const at of now.keys()) if (!origins[at]) pair(at, old[at]);
+
   const places = new Map(old.map((block, nth) => [block, nth]));
   for (const test of [isAlike, isSameKind]) {
     const open = [...origins.keys()].filter(at => !origins[at]).toReversed();

@@ -58,17 +58,18 @@ function hasCells(table: Tree.Element): boolean {
   return !/<(?:table|h\d|pre|hr|blockquote)\b/.test(inside) && /<th\b|<\/td>\s*<td\b/.test(inside);
 }
 
-/** The words in a cell. If it has several blocks, these are written as lines when words change. */
-function wordsOfCell(blocks: readonly Block[]): readonly Word[] {
-  const typed = (text: string): Word => ({ text, html: text === '\n' ? '<br>' : text, tags: [], marks: [], isMarkdown: true });
-  const wordsOf = ({ type, words, blocks }: Block): Word[] => [
-    ...(type === 'listItem' ? [typed('-'), typed(' ')] : []),
-    ...words,
-    ...blocks.flatMap((block, at) => [...(at > 0 ? [typed('\n')] : []), ...wordsOf(block)]),
-  ];
-  const [only] = blocks;
-  if (blocks.length !== 1 || only!.blocks.length > 0) return wordsOf(blockOf({ type: 'root', blocks }));
-  return only!.words.map(word => ({ ...word, tags: [...only!.around, only!, ...word.tags] }));
+/** The words in a cell, as lines if it has several blocks. What stands for the form of these has no HTML of its own. */
+function wordsOfCell(blocks: readonly Block[], around: readonly Wrapper[] = []): readonly Word[] {
+  const sign = (text: string): Word => ({ text, html: '', tags: around, marks: [], isMarkdown: true });
+  return blocks.flatMap((block, at) => {
+    const tags = [...around, ...block.around, block];
+    return [
+      ...(at > 0 ? [sign('\n')] : []),
+      ...(block.type === 'listItem' ? [sign('-'), sign(' ')] : []),
+      ...block.words.map(word => ({ ...word, tags: [...tags, ...word.tags] })),
+      ...wordsOfCell(block.blocks, tags),
+    ];
+  });
 }
 
 /** Some editors store all lists as one element, in which each item has its kind. A list directly in a list belongs to the item above. */
@@ -132,7 +133,7 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
       content = [...content.filter(({ type }) => type !== 'tableRow'), blockOf({ type: 'table', blocks: rows })];
     }
     const [only] = content;
-    if (content.length === 1 && only!.around.length === 0 && !isPart(around))
+    if (content.length === 1 && only!.around.length === 0 && !isPart(around) && !/^(?:div|section)$/.test(name))
       return add({ ...only!, start: around.start + only!.start, end: only!.end + around.end });
     blocks.push(...content.map(block => ({ ...block, around: [around, ...block.around] })));
     last = around;

@@ -52,6 +52,7 @@ test.each<Case>([
   ],
   ['<p><code>a</code> <code>b</code> c</p>', '`a` `b` c', '`a` `b` d', '<p><code>a</code> <code>b</code> d</p>'],
   ['<p><b>注意：</b>请看</p>', '**注意：**请看', '**注意：**请看这', '<p><b>注意：</b>请看这</p>'],
+  ['<p>a <code>b-c</code></p>', 'a `b-c`', 'a `b-c-d`', '<p>a <code>b-c-d</code></p>'],
   // what people have typed stays text
   [
     '<p>- a <i>b</i></p><p>* c<br>1) d<br>_____</p><p>https://e.test e</p>',
@@ -137,6 +138,12 @@ test.each<Case>([
     'a\n| `b | c` | d |\n| --- | --- |\n| e | f | g |\nh',
     '<p>a</p><table><thead><tr><th><code>b | c</code></th><th>d</th><th></th></tr></thead><tbody><tr><td>e</td><td>f</td><td>g</td></tr></tbody></table><p>h</p>',
   ],
+  [
+    '<table><tbody><tr><th>a b</th><td>c</td><td><ul><li>d</li><li>e</li></ul></td></tr></tbody></table>',
+    '| a b | c | - d<br>- e |\n| --- | --- | --- |',
+    '| a c | b | - d<br>- f |\n| --- | --- | --- |',
+    '<table><tbody><tr><th>a c</th><td>b</td><td><ul><li>d</li><li>f</li></ul></td></tr></tbody></table>',
+  ],
   // code
   ['<pre>a\n  b</pre>', '```\na\n  b\n```', '```js\na*b*c\n  b\n```', '<pre>a*b*c\n  b</pre>'],
   ['<p>a</p><pre>  b</pre>', 'a\n\n```\n  b\n```', 'a\n```\n    b\n```\n## c', '<p>a</p><pre>    b</pre><h2>c</h2>'],
@@ -152,11 +159,24 @@ test.each<Case>([
     '<blockquote><p>a</p><blockquote><p>b</p><p>d</p></blockquote></blockquote>',
   ],
   ['<p>a</p>', 'a', 'a\n1. b\n  ```\n  c\n  d\n  ```', '<p>a</p><ol><li><p>b</p><pre><code>c\nd\n</code></pre></li></ol>'],
+  ['<p>a</p>', 'a', '- d\n  - ```\n    b\n    c\n    ```', '<ul><li>d<ul><li><pre><code>b\nc\n</code></pre></li></ul></li></ul>'],
   [
     '<details><summary>a</summary><p>b</p></details>',
     'a\n\nb',
     'a\n\nc\n\nb',
     '<details><summary>a</summary><p>c</p><p>b</p></details>',
+  ],
+  [
+    '<section><p>a. b.</p></section><details><summary>c</summary><p>d</p></details>',
+    'a. b.\n\nc\n\nd',
+    'a.\n\nb.\n\nc\n\n- d f\n- e',
+    '<section><p>a.</p><p>b.</p></section><details><summary>c</summary><ul><li>d f</li><li>e</li></ul></details>',
+  ],
+  [
+    '<div class="wkd-tabs"><div class="wkd-tab"><pre>a</pre></div><div class="wkd-tab"><p>b</p></div></div>',
+    '```\na\n```\n\nb',
+    'c\n\n## d\n\nb',
+    '<div class="wkd-tabs"><div class="wkd-tab"><p>c</p></div><div class="wkd-tab"><h2>d</h2><p>b</p></div></div>',
   ],
   [`<p>a</p><p>${LINK}</p>`, `a\n\n${LINK_TEXT}`, `## a\n${LINK_TEXT}`, `<h2>a</h2><p>${LINK}</p>`],
   [

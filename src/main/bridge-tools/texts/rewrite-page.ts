@@ -7,7 +7,7 @@ import { editWords } from './edit-words.js';
 import { originsOf } from './pair-blocks.js';
 import { htmlOf, isPart, isStrict, readPage, tickOf, type Block } from './read-page.js';
 import { withThings } from './things.js';
-import { htmlOfAll, sharedBy, signsOf, type Wrapper } from './words.js';
+import { htmlOfAll, sharedBy, signsOf, type Word, type Wrapper } from './words.js';
 import { withTypedBoxes } from './written-html.js';
 
 interface Editing {
@@ -23,13 +23,21 @@ interface Editing {
   toHtml?: ((block: Block) => string) | undefined;
 }
 
+/** The blocks in a cell. If an agent adds or removes one, the cell is written anew. */
+function layoutOf(words: readonly Word[]): string {
+  const isSign = ({ text, html }: Word) => text !== '' && !html;
+  const signs = words.some(isSign) ? words.filter(word => isSign(word) || word.text === '\n') : [];
+  return signs.map(({ text, html }) => html || text).join('');
+}
+
 function editLine(old: Block, now: Block, { blocks }: Editing): Block {
   const { type, number, signs } = now;
   // The elements in code belong to its form.
   const code = now.words.map(word => ({ ...word, tags: [] }));
   const written = type === 'code' ? code : (blocks.get(signsOf(now.words)) ?? now).words;
   const isSame = signsOf(old.words) === signsOf(written);
-  const words = isSame ? old.words : editWords(old.words, written);
+  const edited = isSame ? old.words : editWords(old.words, written);
+  const words = layoutOf(edited) === layoutOf(old.words) ? edited : written;
   const line = { ...old, type, number, signs, words, html: isSame ? old.html : htmlOfAll(words) };
   if (old.type !== type) return { ...line, start: now.start, end: now.end };
   if (type !== 'heading') return line;
@@ -113,16 +121,16 @@ function fresh(block: Block, editing: Editing): Block {
 }
 
 /** The elements around a block that is new between two others. At an end of the text, these are the ones around all of it. */
-function placeBetween(before: Block | undefined, next: Block | undefined, old: readonly Block[]): readonly Wrapper[] {
+function placeBetween(above: Block | undefined, below: Block | undefined, old: readonly Block[], isHeading: boolean) {
   const sharedWith = (one: readonly Wrapper[], other: readonly Wrapper[]) => one.slice(0, sharedBy(one, other));
   const all =
     old.length > 1 ? sharedWith(old[0]!.around, old.at(-1)!.around).filter(({ start }) => !start.startsWith('<details')) : [];
-  const above = before?.around ?? all;
-  const shared = sharedWith(above, next?.around ?? all);
+  const shared = sharedWith(above?.around ?? all, below?.around ?? all);
   if (!shared.slice(-1).some(isStrict)) return shared;
-  // Between two tabs, it belongs to the first.
-  const inside = above.findIndex((wrapper, at) => at >= shared.length && !isStrict(wrapper)) + 1;
-  return inside > 0 ? above.slice(0, inside) : shared.slice(0, shared.findLastIndex(wrapper => !isStrict(wrapper)) + 1);
+  // Between two tabs, a heading belongs to the second, and all else to the first.
+  const beside = ((isHeading && below) || above)?.around ?? all;
+  const inside = beside.findIndex((wrapper, at) => at >= shared.length && !isStrict(wrapper)) + 1;
+  return inside > 0 ? beside.slice(0, inside) : shared.slice(0, shared.findLastIndex(wrapper => !isStrict(wrapper)) + 1);
 }
 
 function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Block[], editing: Editing): Block[] {
@@ -132,6 +140,7 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
   const origins = originsOf(old, now);
   if (type === 'listItem' && old[0]!.type === now[0]!.type) origins[0] ??= { block: old[0]!, isHome: true };
   const homes = new Set(origins.flatMap(origin => (origin?.isHome ? origin.block.around : [])));
+  const kept = new Set(origins.map(origin => origin?.block));
 
   const result: Block[] = [];
   for (const [at, block] of now.entries()) {
@@ -140,16 +149,28 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
       result.push({ ...edit(origin.block, block, editing), around: origin.block.around });
       continue;
     }
-    const next = origins.slice(at).find(later => later?.isHome)?.block;
+    const beside = [
+      origins.findLastIndex((other, nth) => nth < at && other?.isHome),
+      origins.findIndex((other, nth) => nth > at && other?.isHome),
+    ];
+    const [above, below] = beside.map(nth => origins[nth]?.block);
     const own = origin?.block.around.filter(wrapper => !homes.has(wrapper) && !isPart(wrapper)) ?? [];
     // A new item, row or cell is a copy of one beside it.
-    const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? next ?? old[0]) : undefined;
-    const around =
-      type === 'table'
-        ? (like?.around ?? [{ start: '<tbody>', end: '</tbody>' }])
-        : [...placeBetween(result.at(-1), next, old), ...own];
+    const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? below ?? old[0]) : undefined;
     const form = origin?.block ?? (like && formOf(like));
-    result.push({ ...(form ? edit(form, block, editing) : fresh(block, editing)), around });
+    const made = form ? edit(form, block, editing) : fresh(block, editing);
+    if (type === 'table') {
+      result.push({ ...made, around: like?.around ?? [{ start: '<tbody>', end: '</tbody>' }] });
+      continue;
+    }
+    // A paragraph that is split in two, or becomes a list, stays where it was.
+    const words = signsOf(block.words);
+    const split = beside.find(nth => words && origins[nth]?.block.signs.includes(words) && !now[nth]!.signs.includes(words));
+    const gone = old.slice(above && old.indexOf(above) + 1, below && old.indexOf(below)).find(other => !kept.has(other));
+    const isHeading = block.type === 'heading' && beside[1] === at + 1;
+    const source = origin || isHeading ? undefined : (origins[split ?? -1]?.block ?? gone);
+    const around = source?.around ?? [...placeBetween(above, below, old, isHeading), ...own];
+    result.push({ ...made, around });
   }
   // Without its title, nobody would see what is in a collapsed section.
   const [had, has] = [old, result].map(all =>

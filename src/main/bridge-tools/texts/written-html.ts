@@ -8,7 +8,8 @@ import { linkTo } from './markdown-to-html.js';
 /** With twice as many marks, a line takes four times as long to parse. Only a confused agent writes more than these. */
 const MOST_MARKS = 10_000;
 const MARKS = /[*_~`[\]<>]|(?:[-+]|\d[.)])\s/g;
-const isEndless = (line: string) => (line.match(MARKS)?.length ?? 0) > MOST_MARKS || /^(?:\s*(?:[->*+]|\d+[.)])){100}/.test(line);
+const isEndless = (line: string) =>
+  (line.match(MARKS)?.length ?? 0) > MOST_MARKS || /^(?:(?:\s*(?:[->*+]|\d+[.)])){100}|\s{400})/.test(line);
 
 /** Markdown knows no bold words between a sign and a letter, as in "**Note:**next", but agents do, above all in Chinese. */
 const withBold = (line: string) =>
@@ -91,6 +92,12 @@ const HALF_ADDRESS = /(?<=\p{L})<a href="mailto:[^"]*">([^<]*)<\/a>/gu;
 /** These would swallow a part of the text. */
 const SWALLOWING = ['htmlFlow', 'definition', 'codeIndented', 'setextUnderline', 'gfmFootnoteDefinition'];
 const tags: HtmlExtension = {
+  enter: {
+    codeFencedFence() {
+      // Below a line of an item, the parser would leave out the line breaks of code.
+      this.setData('slurpAllLineEndings');
+    },
+  },
   exit: {
     htmlTextData(token) {
       const tag = this.sliceSerialize(token);
