@@ -125,12 +125,16 @@ test('a log of thousands of lines is pasted into a description at once, a pictur
   await press('ctrl+c', 'End', 'ctrl+v');
   await page.keyboard.type('of Milan');
   await expect.poll(() => area.textContent()).toBe('Picture of Rome\u00a0Picture\u00a0of Milan');
-  await paste({ 'text/plain': 'staging' }, ...anew);
+  await paste({ 'text/plain': 'one\n' }, ...anew);
+  await paste({ 'text/plain': 'two\n' });
+  await paste({ 'text/html': '<p><b>zero</b></p><br>', 'text/plain': 'zero\n\n' }, 'ctrl+Home');
+  await expect.poll(() => area.innerHTML()).toBe('<p><b>zero</b></p><p>one</p><p>two</p><p><br></p>'); // whole lines stay apart
+  await paste({ 'text/plain': 'staging' }, 'ctrl+End', 'BackSpace', ...anew);
   // Lines that were copied with their ends: from a terminal, above a list and from a block of code
-  await paste({ 'text/plain': 'on\n' }, 'Home');
+  await paste({ 'text/plain': 'on\n' }, 'Home', 'Right');
   await paste({ 'text/html': '<p><b>pre</b></p><ul></ul><br>', 'text/plain': 'pre\n\n' });
   await paste({ 'text/html': '<pre>-\n</pre><br>', 'text/plain': '-\n' });
-  await expect.poll(() => area.innerHTML()).toBe('<p>on<b>pre-</b>staging</p>');
+  await expect.poll(() => area.innerHTML()).toBe('<p>son<b>pre-</b>taging</p>');
   await paste({ 'text/html': `<div>${'<div>GET / 200</div>'.repeat(300)}</div>` }); // from a code editor
   await expect.poll(() => area.locator(':scope > div > div > div').count()).toBe(298); // the others are in the sentence
   await paste({ 'text/plain': 'GET / 200\n'.repeat(300) }, ...anew);
@@ -144,27 +148,52 @@ test('a log of thousands of lines is pasted into a description at once, a pictur
   await expect.poll(() => area.locator('p').last().textContent()).toBe('From staging'); // and not in the log's block of code
   await paste({ 'text/html': '<p>GET / <b>200</b></p>'.repeat(3100) }, ...anew);
   await expect.poll(() => area.getByText('200').count()).toBe(3100);
+  await paste({ 'text/html': '<table><tbody><tr><td>1</td><td></td></tr></tbody></table>', 'text/plain': '1\t\n' });
+  await expect.poll(() => area.locator('td').count()).toBe(2);
   await press('ctrl+Return');
   await expect.poll(() => desktop.world.tasks.need(4).message?.split('<p>GET / <b>200</b></p>').length).toBe(3101);
 });
 
-test('in a description, a line of code is moved as text, and a picture that is dragged stands in the sentence where it is dropped', async () => {
-  desktop.world.tasks.need(4).message = '<p>See <img src="/files/7"></p><pre>npm test\nnpm ci\nnpm start</pre><p>Rome</p>';
+test('in a description, lines of code and pictures are moved to where they are pasted or dropped, and one undo brings them back', async () => {
+  desktop.world.tasks.need(4).message = '<pre>npm test\n  npm ci\nnpm start</pre><p>See <img src="/files/7"></p><p>Rome</p>';
   await openTask('qd');
   await page.getByRole('heading', { name: 'Description' }).hover();
   await page.getByRole('button', { name: 'Edit', exact: true }).click();
   const area = page.getByRole('textbox', { name: 'Task description' });
-  await area.locator('pre').click({ clickCount: 3, position: { x: 20, y: 12 } });
+  const code = area.locator('pre');
+  const picture = area.getByText('Picture');
+  const texts = () => area.locator(':scope > *').allTextContents();
+  const line = (number: number) => ({ x: 30, y: 16 * number });
+  const selectLine = (number: number) => code.click({ clickCount: 3, position: line(number) });
+
+  await press('ctrl+a', 'ctrl+x', 'ctrl+v');
+  await expect.poll(texts).toEqual(['npm test\n  npm ci\nnpm start', 'See Picture\u00a0', 'Rome']);
+  await selectLine(1);
   await press('ctrl+x', 'Down', 'ctrl+v');
-  await expect.poll(() => area.locator('pre').allInnerTexts()).toEqual(['npm ci\nnpm test\nnpm start']);
-  await area.locator('pre').click({ clickCount: 3, position: { x: 20, y: 12 } });
-  await press('ctrl+c', 'ctrl+End', 'Return', 'ctrl+v');
-  await expect.poll(() => area.locator('pre').last().innerText()).toBe('npm ci\n'); // alone on its line, it stays code
-  await area.getByText('Picture').click();
-  await area.getByText('Picture').dragTo(area.getByText('Rome'), { targetPosition: { x: 1, y: 8 } });
+  await expect.poll(texts).toEqual(['  npm ci\nnpm test\nnpm start', 'See Picture\u00a0', 'Rome']);
+  await selectLine(3);
+  await press('ctrl+x', 'ctrl+Home', 'ctrl+v');
+  const moved = ['npm start\n  npm ci\nnpm test\n', 'See Picture\u00a0', 'Rome'];
+  await expect.poll(texts).toEqual(moved);
+
+  await selectLine(2);
+  await code.dragTo(code, { sourcePosition: line(2), targetPosition: { x: 11, y: 16 } });
+  await expect.poll(texts).toEqual(['  npm ci\nnpm start\nnpm test\n', ...moved.slice(1)]);
+  await press('ctrl+z');
+  await expect.poll(texts).toEqual(moved);
+  await picture.click();
+  await picture.dragTo(area.getByText('Rome'), { targetPosition: { x: 1, y: 8 } });
   await page.keyboard.type('of ');
-  await expect.poll(() => area.locator('p').nth(1).textContent()).toBe('\u00a0Picture\u00a0of Rome');
-  expect(await area.getByText('Picture').count()).toBe(1);
+  await expect.poll(() => area.locator('p').last().textContent()).toBe('\u00a0Picture\u00a0of Rome');
+  await press('ctrl+z', 'ctrl+z');
+  await expect.poll(texts).toEqual(moved);
+  await press('Right'); // a click on what is selected would select nothing
+  await picture.click();
+  await press('ctrl+x', 'ctrl+Home', 'ctrl+v'); // into the code
+  await expect.poll(() => code.getByText('Picture').count()).toBe(1);
+  await selectLine(3);
+  await press('ctrl+c', 'ctrl+End', 'Return', 'ctrl+v');
+  await expect.poll(() => code.last().textContent()).toBe('npm test\n'); // alone on its line, it stays code
 });
 
 test('two panes show the same task after a change in one of them, and after one by an agent', async () => {

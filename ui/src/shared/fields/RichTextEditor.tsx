@@ -71,9 +71,42 @@ function respelled(html: string): string {
   return savedHtml(box.innerHTML);
 }
 
-function isInCode(): boolean {
-  const place = getSelection()?.getRangeAt(0).commonAncestorContainer;
-  return Boolean((place instanceof Element ? place : place?.parentElement)?.closest('pre'));
+const codeAround = (place: Node | null) => (place instanceof Element ? place : place?.parentElement)?.closest('pre');
+
+/** Whether what is selected is in a block of code. One that has been emptied does not decide what is pasted into it. */
+const isInCode = (): boolean => Boolean(codeAround(getSelection()!.getRangeAt(0).commonAncestorContainer)?.innerText.trim());
+
+/** With three clicks, people select the last line of a block of code and its end. Without it, the next paragraph would become code. */
+function keepEndOfCode(): void {
+  const selection = getSelection()!;
+  const code = codeAround(selection.anchorNode);
+  const isEndSelected =
+    selection.focusOffset === 0 && selection.direction !== 'backward' && codeAround(selection.focusNode) !== code;
+  if (code && isEndSelected) selection.modify('extend', 'backward', 'character');
+}
+
+/** The browser would insert everything into the block of code at the cursor, even if all that was in it has been deleted. */
+function leaveEmptyCode(): void {
+  const selection = getSelection()!;
+  const codeAtStart = () => codeAround(selection.getRangeAt(0).startContainer);
+  if (!selection.isCollapsed && codeAtStart() && !isInCode()) document.execCommand('delete');
+  if (codeAtStart()?.innerText.trim() === '') document.execCommand('formatBlock', false, 'p');
+}
+
+/** Whether there is text in the same line both before and after the cursor, or what is selected. */
+function isInSentence(): boolean {
+  const selection = getSelection()!;
+  const place = selection.getRangeAt(0).cloneRange();
+  const hasText = (from: Node, offset: number, direction: 'backward' | 'forward') => {
+    selection.collapse(from, offset);
+    selection.modify('extend', direction, 'paragraphboundary');
+    return String(selection).trim() !== '';
+  };
+  const { startContainer, startOffset, endContainer, endOffset } = place;
+  const isBetween = hasText(startContainer, startOffset, 'backward') && hasText(endContainer, endOffset, 'forward');
+  selection.removeAllRanges();
+  selection.addRange(place);
+  return isBetween;
 }
 
 /** The browser moves each line out of the paragraph at the cursor, which takes seconds with the lines of a log. */
@@ -86,6 +119,9 @@ function insertableHtml(html: string): string {
   // The browser also takes a block apart that has nothing but another one in it. A comment in front of that one prevents it.
   return `<div>${html}</div>`.replace(/<div>(?=<div>)/g, '$&<!---->');
 }
+
+/** The browser marks the end of whole lines so, and does not insert it as an empty line. */
+const withLineEnd = (html: string): string => html.replace(/<br>$/, '<br class="Apple-interchange-newline">');
 
 /** Inserts a text in the format of the text around it. The user can undo that without what was typed before and after it. */
 function insertText(text: string): void {
@@ -100,40 +136,84 @@ function insertText(text: string): void {
   beginUndoStep();
 }
 
-/**
- * With three clicks, people copy a line and its end, which would tear a sentence in two. In HTML, the end is what follows the
- * line's own elements: a line break, and the empty beginning of a list below.
- */
-const withoutEnd = (line: string): string => line.replace(/(?<=[^>])((?:<\/\w+>)*)<\w[^<>]*>(?:<[^<>]*>)*$/, '$1');
+/** What a line that was copied with three clicks has behind it: a line break, and the empty beginning of a list below. */
+const LINE_END = /(?:<(\w+)><\/\1>)*<br>$/;
 
 /** Inserts at the cursor what was pasted or dropped. */
 function insertCopied(event: Event, data: DataTransfer): void {
+  keepEndOfCode();
   const copied = data.getData('text/html');
   const text = data.getData('text/plain');
-  const hasFewLines = !hasManyLines(text, /\n/);
-  if (text && isInCode()) {
+  const pasted = pastedHtml(copied);
+  const hasPictures = pasted.includes('<span ');
+  if (text && !hasPictures && isInCode()) {
     event.preventDefault(); // any markup would tear the block of code in two
-    if (hasFewLines) insertText(text);
-    else document.execCommand('insertHTML', false, escapeHtml(text));
+    const lines = text.replace(/\n\n$/, '\n'); // a paragraph is copied with an empty line below it
+    document.execCommand('insertHTML', false, escapeHtml(lines));
     return;
   }
   // The browser itself gives a text the format of the text around it, but it inserts line by line, and needs styles for tabs.
-  const isPlain = text && !copied && hasFewLines && !text.includes('\t');
-  /** The text, if it is a single line, without its end. */
-  const line = /^(.+)[\r\n]*$/.exec(text)?.[1];
-  if (isPlain && !line) return;
+  const isPlain = text && !copied && !hasManyLines(text, /\n/) && !text.includes('\t');
+  const line = text.replace(/[\r\n]+$/, '');
+  // With three clicks, people copy a line and its end, which would tear a sentence in two.
+  const isPartOfLine = line && !line.includes('\n') && (line === text || isInSentence());
+  if (isPlain && !isPartOfLine) return;
   event.preventDefault(); // formatting that would not be saved must not appear either
-  const pasted = pastedHtml(copied);
-  const isCode = pasted.startsWith('<pre>');
-  // Even a word from a block of code is copied as a block. Only a whole line stays one, on an empty line.
-  const isBlock = isCode && line !== text && !getSelection()?.focusNode?.textContent;
-  if (line && !isBlock && (isPlain || isCode)) return insertText(line);
-  const cleaned = line && !isBlock ? withoutEnd(pasted) : pasted;
+  // Even a word from a block of code is copied as a block.
+  if (isPartOfLine && (isPlain || pasted.startsWith('<pre>'))) return insertText(line);
+  const cleaned = isPartOfLine ? pasted.replace(LINE_END, '') : pasted;
   // Without formatting, the lines are the same, and the editor copes better with them.
   const isLog = isLong(text) && !/<(?!\/?(?:br|div|p)>)/.test(cleaned);
-  const html = isLog || (text && !copied) ? linesToHtml(line ?? text) : cleaned;
-  if (html.trim()) document.execCommand('insertHTML', false, insertableHtml(html));
-  else if (data.files.length > 0) pointToFiles();
+  const html = isLog || (text && !copied) ? linesToHtml(isPartOfLine ? line : text) : cleaned;
+  if (html.trim()) {
+    leaveEmptyCode();
+    document.execCommand('insertHTML', false, insertableHtml(withLineEnd(html)));
+  } else if (data.files.length > 0) pointToFiles();
+}
+
+/** Marks what is dragged from a description. Its value tells whether that is code. */
+const DRAGGED = 'application/x-description';
+
+/**
+ * One undo takes back a whole move only if the browser does it by itself. So it gets what it can insert as it is: pictures with
+ * blanks around them, and lines of code as text, which does not tear a block of code in two.
+ */
+function prepareDrag({ dataTransfer }: DragEvent): void {
+  keepEndOfCode();
+  const html = dataTransfer.getData('text/html');
+  const text = dataTransfer.getData('text/plain');
+  const isCode = isInCode();
+  // The browser would leave out blanks before the body.
+  dataTransfer.setData('text/html', isCode ? `<body>${escapeHtml(text)}` : withLineEnd(pastedHtml(html)));
+  dataTransfer.setData(DRAGGED, isCode ? 'code' : 'text');
+}
+
+/** The browser has inserted lines of code and selected them. This inserts them as they were, if that differs. */
+function correctLines(text: string): void {
+  const hasSeveral = text.trim().includes('\n');
+  if (isInCode()) {
+    // With Ctrl, when it copies, the browser leaves out the blanks and the line break around them.
+    if (String(getSelection()) !== text) document.execCommand('insertHTML', false, escapeHtml(text));
+  } else if (hasSeveral || (text.includes('\n') && !isInSentence())) {
+    // Outside of a block of code, they would run together.
+    document.execCommand('insertHTML', false, withLineEnd(`<pre>${escapeHtml(text)}</pre><br>`));
+  }
+}
+
+function insertDropped(event: InputEvent, data: DataTransfer): void {
+  const text = data.getData('text/plain');
+  const dragged = data.getData(DRAGGED);
+  if (!dragged && data.getData('text/html')) return insertCopied(event, data);
+  const finish = () => {
+    if (dragged === 'code') correctLines(text);
+    getSelection()!.collapseToEnd(); // the browser selects what it has inserted, and the next key would replace it
+  };
+  event.currentTarget!.addEventListener('input', finish, { once: true });
+}
+
+function onBeforeInput(event: InputEvent): void {
+  if (event.inputType === 'deleteByCut') keepEndOfCode();
+  if (event.inputType === 'insertFromDrop' && event.dataTransfer) insertDropped(event, event.dataTransfer);
 }
 
 export interface RichTextEditorProps {
@@ -162,13 +242,8 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
   }, [text]);
   useEffect(() => {
     const box = area.current!;
-    // By now, the browser has deleted what was moved, and the cursor is where it was dropped.
-    const insertDropped = (event: InputEvent) => {
-      if (event.inputType !== 'insertFromDrop' || !event.dataTransfer) return;
-      insertCopied(event, event.dataTransfer);
-    };
-    box.addEventListener('beforeinput', insertDropped);
-    return () => box.removeEventListener('beforeinput', insertDropped);
+    box.addEventListener('beforeinput', onBeforeInput);
+    return () => box.removeEventListener('beforeinput', onBeforeInput);
   }, []);
   useEffect(() => {
     if (takesFocus) area.current!.focus();
@@ -218,6 +293,7 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
         onInput={change}
         onKeyDown={onKeyDown}
         onPaste={event => insertCopied(event.nativeEvent, event.clipboardData)}
+        onDragStart={prepareDrag}
         onDrop={onDrop}
         {...lastingCursor}
         className="markup max-h-[60vh] min-h-32 overflow-y-auto px-2.5 py-2 outline-none aria-busy:text-muted-foreground"
