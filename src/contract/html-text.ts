@@ -31,8 +31,8 @@ export function linesToHtml(text: string): string {
   return withLastingBlanks(text).split(/\r?\n/).map(paragraphOf).join('');
 }
 
-/** In HTML, without the sign that ends its sentence. It may contain brackets in pairs. */
-const WEB_ADDRESS = /\bhttps?:\/\/\w(?:[^\s<&()'`]|&amp;|\([^\s<&()'`]*\))*(?<![.,:;!?*\]])/g;
+/** In HTML, without the quote, the bracket or the sign that ends its sentence. */
+const WEB_ADDRESS = /\bhttps?:\/\/[\p{L}\d](?:\([^\s<&()'`]*\)|[^\s<&)'`]|&amp;|'(?=\w))*(?<![.,:;!?*\](])/giu;
 
 /** Converts typed text to HTML that looks the same, with links where it has web addresses. */
 export const typedToHtml = (text: string): string =>

@@ -75,6 +75,10 @@ test.each([
     'See https://a.test/b_(c)?d&e, "http://f.test" (https://g.test/__h__).',
     '<p>See <a href="https://a.test/b_(c)?d&amp;e">https://a.test/b_(c)?d&amp;e</a>, &quot;<a href="http://f.test">http://f.test</a>&quot; (<a href="https://g.test/__h__">https://g.test/__h__</a>).</p>',
   ],
+  [
+    "HTTPS://X.TEST/it's 'https://ü.test/(a'",
+    `<p><a href="HTTPS://X.TEST/it's">HTTPS://X.TEST/it's</a> '<a href="https://ü.test/(a">https://ü.test/(a</a>'</p>`,
+  ],
 ])('of the comment %j, which the app writes, nothing is read as Markdown', async (text, body) => {
   answer = { success: true, data: { id: 1 } };
   await addPlainComment(7, text, 'qd');
