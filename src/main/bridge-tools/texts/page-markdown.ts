@@ -17,23 +17,18 @@ const options: Options = {
   handlers: { table: (...given) => tables.handlers!.table!(...given).replace(/\n.*/, rule => rule.replaceAll('-', '---')) },
 };
 
-const TAGS: Record<string, string> = { '**': '<strong>', '*': '<em>', '~~': '<del>' };
-/** Writes the marks of a line as signs or, if these would be read otherwise, as tags. */
-function writeLine(words: readonly Word[], asTags: boolean): string {
+function writeLine(words: readonly Word[]): string {
   const hasTick = words.some(({ text, marks }) => text.includes('`') && marks.includes('`'));
   const line = inMarks(words, mark => {
     if (mark === '`' && hasTick) return { start: '`` ', end: ' ``' };
     if (mark.startsWith('link ')) return { start: '[', end: `](${mark.slice(5)})` };
-    const sign = (asTags && TAGS[mark]) || mark;
-    return { start: sign, end: sign.replace('<', '</') };
+    return { start: mark, end: mark.replace('<', '</') };
   });
   // An empty line would end the paragraph.
   return line.replace(/\n(?=\n)/g, '<br>');
 }
 
-const MAY_BE_MARK = /[\\*_`~<>[\]|]|&[#\w]|^\s*(?:[#+=-]|\d+[.)])|#\s*$/m;
-/** Between a sign and a letter, "**" may neither begin nor end bold words. */
-const MAY_BE_NONE = /\*{3}|!\[|[^\s\p{L}\p{N}*~][*~]+[\p{L}\p{N}]|[\p{L}\p{N}][*~]+[^\s\p{L}\p{N}*~]/u;
+const MAY_BE_MARK = /[!\\*_`~<>[\]|]|&[#\w]|^\s*(?:[#+=-]|\d+[.)])|#\s*$/m;
 /** Signs that are likely to be marks, and all that can be some. */
 const [LIKELY, ANY] = [/[\\`*~&]|^_|_$/g, /[\\`*_[\]<>~&!]/g];
 
@@ -58,8 +53,8 @@ function lineMarkdown(line: Block, before = ''): string {
     const inLine = isCell ? written.replace(/(?<!\\)\|/g, '\\|') : written;
     return isCell || line.type === 'heading' ? inLine.replaceAll('\n', '<br>') : inLine;
   };
-  const plain = inBlock(writeLine(words, false));
-  if (!MAY_BE_MARK.test(words.map(({ text }) => text).join('')) && !MAY_BE_NONE.test(plain)) return plain;
+  const plain = inBlock(writeLine(words));
+  if (!MAY_BE_MARK.test(words.map(({ text }) => text).join(''))) return plain;
 
   const signs = signsOf(words);
   const isRight = (written: string) => {
@@ -69,10 +64,10 @@ function lineMarkdown(line: Block, before = ''): string {
     const item = page.blocks[0]?.blocks[0];
     return others.length === 0 && (item ? boxOf(tickOf(item)) : '') + signsOf(read!.words) === signs;
   };
-  const escaped = (marks: RegExp, asTags: boolean) =>
-    inBlock(writeLine(withEscapes(words, marks), asTags).replace(/^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?=#+\s*$)/gm, '$&\\'));
+  const escaped = (marks: RegExp) =>
+    inBlock(writeLine(withEscapes(words, marks)).replace(/^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?=#+\s*$)/gm, '$&\\'));
   if (isRight(plain)) return plain;
-  return [escaped(LIKELY, false), escaped(ANY, false)].find(isRight) ?? escaped(ANY, true);
+  return isRight(escaped(LIKELY)) ? escaped(LIKELY) : escaped(ANY);
 }
 
 const raw = (value: string) => ({ type: 'html' as const, value });
