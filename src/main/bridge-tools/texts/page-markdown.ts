@@ -17,18 +17,23 @@ const options: Options = {
   handlers: { table: (...given) => tables.handlers!.table!(...given).replace(/\n.*/, rule => rule.replaceAll('-', '---')) },
 };
 
-function writeLine(words: readonly Word[]): string {
+const TAGS: Record<string, string> = { '**': '<strong>', '*': '<em>', '~~': '<del>' };
+/** Writes the marks of a line as signs or, if these would be read otherwise, as tags. */
+function writeLine(words: readonly Word[], asTags: boolean): string {
   const hasTick = words.some(({ text, marks }) => text.includes('`') && marks.includes('`'));
   const line = inMarks(words, mark => {
     if (mark === '`' && hasTick) return { start: '`` ', end: ' ``' };
     if (mark.startsWith('link ')) return { start: '[', end: `](${mark.slice(5)})` };
-    return { start: mark, end: mark.replace('<', '</') };
+    const sign = (asTags && TAGS[mark]) || mark;
+    return { start: sign, end: sign.replace('<', '</') };
   });
   // An empty line would end the paragraph.
   return line.replace(/\n(?=\n)/g, '<br>');
 }
 
-const MAY_BE_MARK = /[!\\*_`~<>[\]|]|&[#\w]|^\s*(?:[#+=-]|\d+[.)])|#\s*$/m;
+const MAY_BE_MARK = /[\\*_`~<>[\]|]|&[#\w]|^\s*(?:[#+=-]|\d+[.)])|#\s*$/m;
+/** Between a sign and a letter, "**" may neither begin nor end bold words. */
+const MAY_BE_NONE = /\*{3}|!\[|[^\s\p{L}\p{N}*~][*~]+[\p{L}\p{N}]|[\p{L}\p{N}][*~]+[^\s\p{L}\p{N}*~]/u;
 /** Signs that are likely to be marks, and all that can be some. */
 const [LIKELY, ANY] = [/[\\`*~&]|^_|_$/g, /[\\`*_[\]<>~&!]/g];
 
@@ -53,8 +58,8 @@ function lineMarkdown(line: Block, before = ''): string {
     const inLine = isCell ? written.replace(/(?<!\\)\|/g, '\\|') : written;
     return isCell || line.type === 'heading' ? inLine.replaceAll('\n', '<br>') : inLine;
   };
-  const plain = inBlock(writeLine(words));
-  if (!MAY_BE_MARK.test(words.map(({ text }) => text).join(''))) return plain;
+  const plain = inBlock(writeLine(words, false));
+  if (!MAY_BE_MARK.test(words.map(({ text }) => text).join('')) && !MAY_BE_NONE.test(plain)) return plain;
 
   const signs = signsOf(words);
   const isRight = (written: string) => {
@@ -64,10 +69,10 @@ function lineMarkdown(line: Block, before = ''): string {
     const item = page.blocks[0]?.blocks[0];
     return others.length === 0 && (item ? boxOf(tickOf(item)) : '') + signsOf(read!.words) === signs;
   };
-  const escaped = (marks: RegExp) =>
-    inBlock(writeLine(withEscapes(words, marks)).replace(/^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?=#+\s*$)/gm, '$&\\'));
+  const escaped = (marks: RegExp, asTags: boolean) =>
+    inBlock(writeLine(withEscapes(words, marks), asTags).replace(/^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?=#+\s*$)/gm, '$&\\'));
   if (isRight(plain)) return plain;
-  return isRight(escaped(LIKELY)) ? escaped(LIKELY) : escaped(ANY);
+  return [escaped(LIKELY, false), escaped(ANY, false)].find(isRight) ?? escaped(ANY, true);
 }
 
 const raw = (value: string) => ({ type: 'html' as const, value });

@@ -8,7 +8,7 @@ const { isElementNode } = defaultTreeAdapter;
 /** No text can stand directly in these, as between two tabs. */
 export const isStrict = ({ start }: Wrapper) => /^<(?:[ou]l|menu|dir|dl|table|thead|tbody|tfoot|tr)\b|\bwkd-tabs\b/.test(start);
 /** These can only stand in such a one, and stay around what they contain. */
-const isPart = ({ start }: Wrapper) => /^<(?:thead|tbody|tfoot|t[rdh])\b|\bwkd-tab\b/.test(start);
+export const isPart = ({ start }: Wrapper) => /^<(?:thead|tbody|tfoot|t[rdh])\b|\bwkd-tab\b/.test(start);
 
 export interface Block extends Wrapper {
   readonly type: Nodes['type'];
@@ -36,7 +36,10 @@ export function tickOf({ type, start, blocks: [first] }: Pick<Block, 'type' | 's
 function blockOf(given: Partial<Block> & Pick<Block, 'type'>): Block {
   const block = { number: 0, around: [], start: '', end: '', html: '', words: [], blocks: [], ...given };
   const inside = block.blocks.map(({ signs }) => signs).join('') + signsOf(block.words);
-  const signs = inside.replace(/^(?=\uE004paragraph0)/, boxOf(tickOf(block)));
+  const signs = inside
+    .replace(/^(?=\uE004paragraph0)/, boxOf(tickOf(block)))
+    // In Markdown, all rows have as many cells as the longest.
+    .replace(/(?:\uE004tableCell0\uE004\uE005)+$/, '');
   return { ...block, signs: `\uE004${block.type}${block.number}\uE004${signs}\uE005` };
 }
 

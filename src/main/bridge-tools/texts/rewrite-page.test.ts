@@ -53,6 +53,12 @@ test.each<Case>([
   ['<p><code>a</code> <code>b</code> c</p>', '`a` `b` c', '`a` `b` d', '<p><code>a</code> <code>b</code> d</p>'],
   ['<p><b>注意：</b>请看</p>', '**注意：**请看', '**注意：**请看这', '<p><b>注意：</b>请看这</p>'],
   ['<p>a <code>b-c</code></p>', 'a `b-c`', 'a `b-c-d`', '<p>a <code>b-c-d</code></p>'],
+  [
+    '<p><b>a:</b><i>b</i></p><p>c</p>',
+    '<strong>a:</strong><em>b</em>\n\nc',
+    '<strong>a:</strong><em>b</em>\n\nd',
+    '<p><b>a:</b><i>b</i></p><p>d</p>',
+  ],
   // what people have typed stays text
   [
     '<p>- a <i>b</i></p><p>* c<br>1) d<br>_____</p><p>https://e.test e</p>',
@@ -144,6 +150,12 @@ test.each<Case>([
     '| a c | b | - d<br>- f |\n| --- | --- | --- |',
     '<table><tbody><tr><th>a c</th><td>b</td><td><ul><li>d</li><li>f</li></ul></td></tr></tbody></table>',
   ],
+  [
+    '<table><tbody><tr><td>a</td><td>b</td></tr><tr><td colspan="2">c</td></tr></tbody></table><p>d</p>',
+    '| a | b |\n| --- | --- |\n| c |\n\nd',
+    '| a | b |\n| --- | --- |\n| c | |\n\ne',
+    '<table><tbody><tr><td>a</td><td>b</td></tr><tr><td colspan="2">c</td></tr></tbody></table><p>e</p>',
+  ],
   // code
   ['<pre>a\n  b</pre>', '```\na\n  b\n```', '```js\na*b*c\n  b\n```', '<pre>a*b*c\n  b</pre>'],
   ['<p>a</p><pre>  b</pre>', 'a\n\n```\n  b\n```', 'a\n```\n    b\n```\n## c', '<p>a</p><pre>    b</pre><h2>c</h2>'],
@@ -185,6 +197,7 @@ test.each<Case>([
     `## e\n\n## a\n\n${LINK_TEXT}\n\nc`,
     `<h2>e</h2><h2>a</h2><div class="d"><p>${LINK}</p><p>c</p></div>`,
   ],
+  ['<p>a</p><div class="d"><p>b</p></div>', 'a\n\nb', 'b\n\na', '<div class="d"><p>b</p></div><p>a</p>'],
   [
     '<p>a</p><blockquote><p>b</p></blockquote>',
     'a\n\n> b',

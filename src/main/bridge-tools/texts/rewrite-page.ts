@@ -5,7 +5,7 @@
 // Equal ones stay as they are, others are edited inside, and a new item, row or cell is a copy of the one beside it, edited.
 import { editWords } from './edit-words.js';
 import { originsOf } from './pair-blocks.js';
-import { htmlOf, isStrict, readPage, tickOf, type Block } from './read-page.js';
+import { htmlOf, isPart, isStrict, readPage, tickOf, type Block } from './read-page.js';
 import { withThings } from './things.js';
 import { htmlOfAll, sharedBy, signsOf, type Word, type Wrapper } from './words.js';
 import { withTypedBoxes } from './written-html.js';
@@ -65,8 +65,10 @@ function editList(old: Block, now: Block, editing: Editing): Block {
   const { number, signs } = now;
   const list = { ...old, number, signs, blocks: editBlocks(now.type, old.blocks, now.blocks, editing) };
   if (number === old.number) return list;
-  if (number > 0 && old.number > 0)
-    return { ...list, start: old.start.replace(/ start="\d*"/, '').replace('<ol', `<ol start="${number}"`) };
+  if (number > 0 && old.number > 0) {
+    const start = old.start.replace(/ start="\d*"/, '').replace('<ol', number === 1 ? '<ol' : `<ol start="${number}"`);
+    return { ...list, start };
+  }
   // Some editors store the kind of a list in its items.
   const kind = `data-list="${number > 0 ? 'ordered' : 'bullet'}"`;
   const blocks = list.blocks.map(item => ({ ...item, start: item.start.replace(/data-list="(?:ordered|bullet)"/, kind) }));
@@ -131,8 +133,13 @@ function placeBetween(above: Block | undefined, below: Block | undefined, old: r
   return inside > 0 ? beside.slice(0, inside) : shared.slice(0, shared.findLastIndex(wrapper => !isStrict(wrapper)) + 1);
 }
 
-function editBlocks(type: Block['type'], old: readonly Block[], now: readonly Block[], editing: Editing): Block[] {
+function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Block[], editing: Editing): Block[] {
+  let now = all;
+  // All rows of Markdown have as many cells as the longest.
+  if (type === 'tableRow') while (now.length > old.length + editing.columns && !now.at(-1)!.html) now = now.slice(0, -1);
   const origins = originsOf(old, now);
+  if (type === 'listItem' && old[0]!.type === now[0]!.type) origins[0] ??= { block: old[0]!, isHome: true };
+  const homes = new Set(origins.flatMap(origin => (origin?.isHome ? origin.block.around : [])));
   const kept = new Set(origins.map(origin => origin?.block));
 
   const result: Block[] = [];
@@ -147,6 +154,7 @@ function editBlocks(type: Block['type'], old: readonly Block[], now: readonly Bl
       origins.findIndex((other, nth) => nth > at && other?.isHome),
     ];
     const [above, below] = beside.map(nth => origins[nth]?.block);
+    const own = origin?.block.around.filter(wrapper => !homes.has(wrapper) && !isPart(wrapper)) ?? [];
     // A new item, row or cell is a copy of one beside it.
     const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? below ?? old[0]) : undefined;
     const form = origin?.block ?? (like && formOf(like));
@@ -161,7 +169,7 @@ function editBlocks(type: Block['type'], old: readonly Block[], now: readonly Bl
     const gone = old.slice(above && old.indexOf(above) + 1, below && old.indexOf(below)).find(other => !kept.has(other));
     const isHeading = block.type === 'heading' && beside[1] === at + 1;
     const source = origin || isHeading ? undefined : (origins[split ?? -1]?.block ?? gone);
-    const around = source?.around ?? placeBetween(above, below, old, isHeading);
+    const around = source?.around ?? [...placeBetween(above, below, old, isHeading), ...own];
     result.push({ ...made, around });
   }
   // Without its title, nobody would see what is in a collapsed section.

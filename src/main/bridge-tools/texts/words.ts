@@ -26,9 +26,12 @@ export interface Word {
   readonly isMarkdown?: boolean;
 }
 
-/** An address is one word. */
-const WORD =
-  /https?:[^\s<>]*[^\s<>.,:;!?'")\]*_~]|[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+|[\p{L}\p{M}\p{N}_]+|\u00a0+|\n|[^\S\u00a0\n]+|./gsu;
+const CJK = String.raw`[\p{Script=Han}\p{Script=Hira}\p{Script=Kana}\p{Script=Thai}]`;
+/** An address is one word. Chinese, Japanese and Thai have no blanks between words, so each of their letters counts as one. */
+const WORD = new RegExp(
+  String.raw`https?:[^\s<>]*[^\s<>.,:;!?'")\]*_~]|[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+|${CJK}|(?:(?!${CJK})[\p{L}\p{M}\p{N}_])+|\u00a0+|\n|[^\S\u00a0\n]+|.`,
+  'gsu',
+);
 export const wordsOf = (text: string): string[] => text.match(WORD) ?? [];
 
 const escapeText = (text: string) => escapeHtml(text).replaceAll('&quot;', '"').replaceAll('\u00a0', '&nbsp;');
