@@ -185,6 +185,9 @@ test('in a description, lines of code and pictures are moved to where they are p
   await picture.dragTo(area.getByText('Rome'), { targetPosition: { x: 1, y: 8 } });
   await page.keyboard.type('of ');
   await expect.poll(() => area.locator('p').last().textContent()).toBe('\u00a0Picture\u00a0of Rome');
+  await press('ctrl+z', 'ctrl+z', 'ctrl+shift+z');
+  await page.keyboard.type('of ');
+  await expect.poll(() => area.locator('p').last().textContent()).toBe('\u00a0Picture\u00a0of Rome');
   await press('ctrl+z', 'ctrl+z');
   await expect.poll(texts).toEqual(moved);
   await press('Right'); // a click on what is selected would select nothing

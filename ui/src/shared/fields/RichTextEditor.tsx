@@ -204,16 +204,15 @@ function insertDropped(event: InputEvent, data: DataTransfer): void {
   const text = data.getData('text/plain');
   const dragged = data.getData(DRAGGED);
   if (!dragged && data.getData('text/html')) return insertCopied(event, data);
-  const finish = () => {
-    if (dragged === 'code') correctLines(text);
-    getSelection()!.collapseToEnd(); // the browser selects what it has inserted, and the next key would replace it
-  };
-  event.currentTarget!.addEventListener('input', finish, { once: true });
+  event.currentTarget!.addEventListener('input', () => dragged === 'code' && correctLines(text), { once: true });
 }
 
 function onBeforeInput(event: InputEvent): void {
   if (event.inputType === 'deleteByCut') keepEndOfCode();
   if (event.inputType === 'insertFromDrop' && event.dataTransfer) insertDropped(event, event.dataTransfer);
+  // Then the browser selects what was dropped, and the next key would replace it.
+  if (!event.defaultPrevented && /^(?:insertFromDrop|historyRedo)$/.test(event.inputType))
+    event.currentTarget!.addEventListener('input', () => getSelection()!.collapseToEnd(), { once: true });
 }
 
 export interface RichTextEditorProps {
