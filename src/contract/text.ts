@@ -24,6 +24,9 @@ function characterAt(text: string, place: number): { start: number; end: number 
 export const cut = (text: string, max: number): string =>
   text.length > max ? text.slice(0, characterAt(text, max).start) : text;
 
+/** A text as part of a pattern, in which its own signs would mean something. */
+export const inPattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+
 /** The end of a text, of at most `max` units and without a halved character. */
 export function cutStart(text: string, max: number): string {
   const from = text.length - max;

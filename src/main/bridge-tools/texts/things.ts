@@ -1,5 +1,6 @@
 // Pictures, drawings, videos and mentions. Agents read an address for each, and where they write it again, it is the same thing.
 import { escapeHtml } from '../../../contract/escape-html.js';
+import { inPattern } from '../../../contract/text.js';
 import { readPage, type Block } from './read-page.js';
 
 interface Thing {
@@ -17,7 +18,6 @@ const thingsOf = ({ words, blocks }: Block): Thing[] => [
   }),
   ...blocks.flatMap(thingsOf),
 ];
-const inPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
 /** Puts the things of a page into the HTML of what an agent has written. Of others, only the name of a mention is left. */
 export function withThings(written: string, page: Block): string {

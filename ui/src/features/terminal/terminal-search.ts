@@ -1,5 +1,6 @@
 // The search of the find bar, through all rows that a terminal keeps.
 import type { IMarker, Terminal } from '@xterm/xterm';
+import { inPattern } from '#contract/text.js';
 
 /** The terminal is dark in both themes, and the widget accepts only hex colours. */
 const MATCH_BACKGROUND = '#5c3a14';
@@ -51,7 +52,7 @@ function findMatches({ buffer: { active }, cols }: Terminal, wanted: string): Ma
       [column, index] = [column + width, nextIndex];
     }
   }
-  const pattern = new RegExp(wanted.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'giu');
+  const pattern = new RegExp(inPattern(wanted), 'giu');
   return Array.from(text.matchAll(pattern), ({ 0: found, index: at }) => ({
     start: cellsOf(at).start,
     end: cellsOf(at + found.length - 1).end,
