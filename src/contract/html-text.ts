@@ -38,14 +38,9 @@ const WEB_ADDRESS = /\bhttps?:\/\/[\p{L}\d](?:\([^\s<&()'`]*\)|[^\s<&)'`]|&amp;|
 export const typedToHtml = (text: string): string =>
   text.trim() ? linesToHtml(text.trim()).replace(WEB_ADDRESS, '<a href="$&">$&</a>') : '';
 
-const withoutEntities = (text: string): string =>
-  text
-    .replaceAll('&nbsp;', ' ')
-    .replaceAll('&amp;', '&')
-    .replaceAll('&lt;', '<')
-    .replaceAll('&gt;', '>')
-    .replaceAll('&quot;', '"')
-    .replace(/&#0?39;/g, "'");
+const ENTITIES = { '&nbsp;': ' ', '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&#39;': "'", '&#039;': "'" };
+const withoutEntities = (text: string) =>
+  Object.entries(ENTITIES).reduce((all, [entity, sign]) => all.replaceAll(entity, sign), text);
 
 const CODE_OR_ENTITY = new RegExp(`${CODE.source}|&[#\\w]+;`, 'g');
 

@@ -1,5 +1,6 @@
 // Converts the Markdown of agents to the wiki's HTML. Only a part is supported: lists have one level, and HTML stays text.
 import { escapeHtml } from '../../../contract/escape-html.js';
+import { blocksHtml, linkTo } from './written-html.js';
 
 const REFERENCE = /(!?)\[((?:\\.|[^[\]\\]){0,300})\]\(([^)\s]{0,2000})\)/g;
 /** Before an entity, an escape belongs to its sign. */
@@ -30,49 +31,6 @@ export function inline(escaped: string): string {
     .replace(/<(\d+)>/g, (_, at: string) => aside[Number(at)]!);
 }
 
-/** The start of a link. Pages and tasks of the servers have a number in place of an address. */
-export function linkTo(address: string): string {
-  const [, kind, id] = /^#qv-(wiki|task)-(\d+)$/.exec(address) ?? [];
-  return id ? `<a data-${kind === 'task' ? 'task' : 'docref'}="${id}">` : `<a href="${address}">`;
-}
-
-const inlineLine = (line: string) => inline(escapeHtml(line));
-/** A line, or a block of code. Its first line can name a language, but "```npm test```" is code within a line. */
-const LINE = /([^\S\n]*)(?:(`{3,})[^`\n]*(?:\n([^]*?))?(?:\n[^\S\n]*\2`*[^\S\n]*(?=\n|$)|$)|(.*))(?:\n|$)/gy;
-
-export function markdownToHtml(markdown = '', toInline = inlineLine): string {
-  const html: string[] = [];
-  let list = '';
-  let paragraph: string[] = [];
-  const endParagraph = () => {
-    if (paragraph.length > 0) html.push(`<p>${paragraph.map(line => toInline(line)).join('<br>')}</p>`);
-    paragraph = [];
-  };
-  /** `first` is the number of the first item: code or a list between two steps ends their list, and the next one has to count on. */
-  const startList = (kind: string, first = 1) => {
-    endParagraph();
-    if (list === kind) return;
-    if (list) html.push(`</${list}>`);
-    if (kind) html.push(first === 1 ? `<${kind}>` : `<${kind} start="${first}">`);
-    list = kind;
-  };
-  for (const [, indent = '', fence, code = '', line = ''] of markdown.replace(/\r\n?|[\u2028\u2029]/g, '\n').matchAll(LINE)) {
-    const [, item, number] = /^((\d+)[.)]|[-*])\s+/.exec(line) ?? [];
-    const [, level] = /^(#{1,6})\s/.exec(line) ?? [];
-    if (fence) {
-      startList('');
-      html.push(`<pre><code>${escapeHtml(code.replace(new RegExp(`^${indent}`, 'gm'), ''))}</code></pre>`);
-    } else if (item) {
-      startList(number ? 'ol' : 'ul', Number(number ?? 1));
-      html.push(`<li>${toInline(line.slice(item.length).trim())}</li>`);
-    } else if (level) {
-      startList('');
-      html.push(`<h${level.length}>${toInline(line.slice(level.length).trim())}</h${level.length}>`);
-    } else if (line.trim()) {
-      if (list) startList('');
-      paragraph.push(indent + line.trimEnd());
-    } else endParagraph();
-  }
-  startList('');
-  return html.join('\n');
-}
+const wikiLine = (line: string) => inline(escapeHtml(line.trimEnd()));
+const inlineLines = (text: string) => text.split('\n').map(wikiLine).join('<br>');
+export const markdownToHtml = (markdown = '', toInline = inlineLines): string => blocksHtml(markdown, toInline, true).join('\n');

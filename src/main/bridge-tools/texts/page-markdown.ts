@@ -4,7 +4,7 @@ import { gfmTableToMarkdown } from 'mdast-util-gfm-table';
 import { toMarkdown, type Options } from 'mdast-util-to-markdown';
 import { boxOf, readPage, tickOf, type Block } from './read-page.js';
 import { withThings } from './things.js';
-import { inMarks, signsOf, type Word } from './words.js';
+import { inMarks, type Word } from './words.js';
 import { writtenHtml } from './written-html.js';
 
 const tables = gfmTableToMarkdown({ tablePipeAlign: false });
@@ -31,9 +31,6 @@ function writeLine(words: readonly Word[], asTags: boolean): string {
   return line.replace(/\n(?=\n)/g, '<br>');
 }
 
-const MAY_BE_MARK = /[\\*_`~<>[\]|]|&[#\w]|^\s*(?:[#+=-]|\d+[.)])|#\s*$/m;
-/** Between a sign and a letter, "**" may neither begin nor end bold words. */
-const MAY_BE_NONE = /\*{3}|!\[|[^\s\p{L}\p{N}*~][*~]+[\p{L}\p{N}]|[\p{L}\p{N}][*~]+[^\s\p{L}\p{N}*~]/u;
 /** Signs that are likely to be marks, and all that can be some. */
 const [LIKELY, ANY] = [/[\\`*~&]|^_|_$/g, /[\\`*_[\]<>~&!]/g];
 
@@ -48,8 +45,6 @@ function withEscapes(words: readonly Word[], marks: RegExp): Word[] {
   });
 }
 
-const linesIn = (block: Block): Block[] => (block.blocks.length > 0 ? block.blocks.flatMap(linesIn) : [block]);
-
 /** A line with few more escapes than it needs to be read as it is. `before` is the mark of its block. */
 function lineMarkdown(line: Block, before = ''): string {
   const words = line.words.filter(({ text }) => text);
@@ -58,21 +53,14 @@ function lineMarkdown(line: Block, before = ''): string {
     const inLine = isCell ? written.replace(/(?<!\\)\|/g, '\\|') : written;
     return isCell || line.type === 'heading' ? inLine.replaceAll('\n', '<br>') : inLine;
   };
-  const plain = inBlock(writeLine(words, false));
-  if (!MAY_BE_MARK.test(words.map(({ text }) => text).join('')) && !MAY_BE_NONE.test(plain)) return plain;
-
-  const signs = signsOf(words);
   const isRight = (written: string) => {
     const text = before + written.replaceAll('\n', `\n${' '.repeat(before.length)}`);
-    const page = readPage(withThings(writtenHtml(isCell ? `| ${text} |\n| --- |` : text), line));
-    const [read, ...others] = linesIn(page);
-    const item = page.blocks[0]?.blocks[0];
-    return others.length === 0 && (item ? boxOf(tickOf(item)) : '') + signsOf(read!.words) === signs;
+    return readPage(withThings(writtenHtml(isCell ? `| ${text} |` : text), line)).signs.includes(line.signs);
   };
   const escaped = (marks: RegExp, asTags: boolean) =>
     inBlock(writeLine(withEscapes(words, marks), asTags).replace(/^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?=#+\s*$)/gm, '$&\\'));
-  if (isRight(plain)) return plain;
-  return [escaped(LIKELY, false), escaped(ANY, false)].find(isRight) ?? escaped(ANY, true);
+  const plain = inBlock(writeLine(words, false));
+  return [plain, escaped(LIKELY, false), escaped(ANY, false)].find(isRight) ?? escaped(ANY, true);
 }
 
 const raw = (value: string) => ({ type: 'html' as const, value });
@@ -86,7 +74,7 @@ function itemNode(item: Block): ListItem {
 
 function flowNode(block: Block): BlockContent {
   const { type, number, words, blocks } = block;
-  if (type === 'heading') return { type, depth: number as 1, children: [raw(lineMarkdown(block, '# '))] };
+  if (type === 'heading') return { type, depth: number as 1, children: [raw(lineMarkdown(block, `${'#'.repeat(number)} `))] };
   if (type === 'code') return { type, value: words.map(({ text }) => text).join('') };
   if (type === 'thematicBreak') return { type };
   if (type === 'blockquote') return { type, children: blocks.map(flowNode) };

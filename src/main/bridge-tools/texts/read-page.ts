@@ -170,7 +170,5 @@ export function readPage(html: string, tries = 3): Block {
   const root = { start: '', end: '' };
   const blocks = read(html, parseFragment(html, { sourceCodeLocationInfo: true }), root);
   const page = blockOf({ type: 'root', ...root, blocks });
-  if (tries === 0 || htmlOf([page]) === html) return page;
-  // The parser drops the first line break in code.
-  return readPage(serialize(parseFragment(html.replace(/<pre\b[^>]*>(?=\n)/g, '$&\n'))), tries - 1);
+  return tries === 0 || htmlOf([page]) === html ? page : readPage(serialize(parseFragment(html)), tries - 1);
 }

@@ -142,7 +142,7 @@ test.each<Case>([
     '<p>a</p>',
     'a',
     'a\n| `b | c` | d |\n| --- | --- |\n| e | f | g |\nh',
-    '<p>a</p><table><thead><tr><th><code>b | c</code></th><th>d</th><th></th></tr></thead><tbody><tr><td>e</td><td>f</td><td>g</td></tr></tbody></table><p>h</p>',
+    '<p>a</p><table><thead><tr><th><code>b | c</code></th><th>d</th></tr></thead><tbody><tr><td>e</td><td>f</td><td>g</td></tr></tbody></table><p>h</p>',
   ],
   [
     '<table><tbody><tr><th>a b</th><td>c</td><td><ul><li>d</li><li>e</li></ul></td></tr></tbody></table>',
@@ -155,6 +155,12 @@ test.each<Case>([
     '| a | b |\n| --- | --- |\n| c |\n\nd',
     '| a | b |\n| --- | --- |\n| c | |\n\ne',
     '<table><tbody><tr><td>a</td><td>b</td></tr><tr><td colspan="2">c</td></tr></tbody></table><p>e</p>',
+  ],
+  [
+    '<p>a</p>',
+    'a',
+    `**a**\n${'-'.repeat(120)}\n\nb | c\n--- | ---\nd | e`,
+    '<p><strong>a</strong></p><hr><table><thead><tr><th>b</th><th>c</th></tr></thead><tbody><tr><td>d</td><td>e</td></tr></tbody></table>',
   ],
   // code
   ['<pre>a\n  b</pre>', '```\na\n  b\n```', '```js\na*b*c\n  b\n```', '<pre>a*b*c\n  b</pre>'],
@@ -170,8 +176,8 @@ test.each<Case>([
     '> a\n>\n> > b\n> >\n> > d',
     '<blockquote><p>a</p><blockquote><p>b</p><p>d</p></blockquote></blockquote>',
   ],
-  ['<p>a</p>', 'a', 'a\n1. b\n  ```\n  c\n  d\n  ```', '<p>a</p><ol><li><p>b</p><pre><code>c\nd\n</code></pre></li></ol>'],
-  ['<p>a</p>', 'a', '- d\n  - ```\n    b\n    c\n    ```', '<ul><li>d<ul><li><pre><code>b\nc\n</code></pre></li></ul></li></ul>'],
+  ['<p>a</p>', 'a', 'a\n1. b\n  ```\n  c\n  d\n  ```', '<p>a</p><ol><li>b<pre><code>c\nd</code></pre></li></ol>'],
+  ['<p>a</p>', 'a', '- d\n  - ```\n    b\n    c\n    ```', '<ul><li>d<ul><li><pre><code>b\nc</code></pre></li></ul></li></ul>'],
   [
     '<details><summary>a</summary><p>b</p></details>',
     'a\n\nb',

@@ -8,7 +8,6 @@ import { originsOf } from './pair-blocks.js';
 import { htmlOf, isPart, isStrict, readPage, tickOf, type Block } from './read-page.js';
 import { withThings } from './things.js';
 import { htmlOfAll, sharedBy, signsOf, type Word, type Wrapper } from './words.js';
-import { withTypedBoxes } from './written-html.js';
 
 interface Editing {
   /** The old blocks by what agents read of them, and the old lines by their words. */
@@ -23,12 +22,8 @@ interface Editing {
   toHtml?: ((block: Block) => string) | undefined;
 }
 
-/** The blocks in a cell. If an agent adds or removes one, the cell is written anew. */
-function layoutOf(words: readonly Word[]): string {
-  const isSign = ({ text, html }: Word) => text !== '' && !html;
-  const signs = words.some(isSign) ? words.filter(word => isSign(word) || word.text === '\n') : [];
-  return signs.map(({ text, html }) => html || text).join('');
-}
+/** The blocks in a cell. If an agent removes one, the cell is written anew. */
+const layoutOf = (words: readonly Word[]) => words.map(({ text, html }) => (html ? '' : text)).join('');
 
 function editLine(old: Block, now: Block, { blocks }: Editing): Block {
   const { type, number, signs } = now;
@@ -65,14 +60,11 @@ function editList(old: Block, now: Block, editing: Editing): Block {
   const { number, signs } = now;
   const list = { ...old, number, signs, blocks: editBlocks(now.type, old.blocks, now.blocks, editing) };
   if (number === old.number) return list;
-  if (number > 0 && old.number > 0) {
-    const start = old.start.replace(/ start="\d*"/, '').replace('<ol', number === 1 ? '<ol' : `<ol start="${number}"`);
-    return { ...list, start };
-  }
   // Some editors store the kind of a list in its items.
   const kind = `data-list="${number > 0 ? 'ordered' : 'bullet'}"`;
   const blocks = list.blocks.map(item => ({ ...item, start: item.start.replace(/data-list="(?:ordered|bullet)"/, kind) }));
-  return blocks.some(({ start }) => start.includes(kind)) ? { ...list, blocks } : { ...list, start: now.start, end: now.end };
+  const start = old.start.replace(/ (?:start|type)="\w*"|list-style[^;"]*;?/g, '').replace(/<[ou]l/, now.start.slice(0, -1));
+  return { ...list, blocks, start, end: old.end.replace(/[ou]l>/, now.end.slice(2)) };
 }
 
 const widthOf = (table: Block) => Math.max(...table.blocks.map(row => row.blocks.length));
@@ -108,8 +100,6 @@ const formOf = (block: Block): Block => ({
 function fresh(block: Block, editing: Editing): Block {
   const { blocks, parents, ticked, toHtml } = editing;
   const { type, signs, words, around } = block;
-  const same = type === 'tableRow' ? undefined : blocks.get(signs);
-  if (same) return { ...same, around };
   if (tickOf(block) !== undefined) return edit(formOf(ticked!), block, editing);
   if (/^(?:list|table|blockquote)$/.test(type)) {
     const parent = block.blocks.map(inside => parents.get(inside.signs)).find(old => old?.type === type);
@@ -117,14 +107,13 @@ function fresh(block: Block, editing: Editing): Block {
     if (toHtml && !(ticked && type === 'list')) return { ...block, start: toHtml(block), end: '', blocks: [] };
   }
   if (block.blocks.length > 0) return { ...block, blocks: block.blocks.map(inside => fresh(inside, editing)) };
-  return { ...block, html: (blocks.get(signsOf(words)) ?? block).html };
+  return { ...block, html: (blocks.get(type === 'code' ? signs : signsOf(words)) ?? block).html };
 }
 
 /** The elements around a block that is new between two others. At an end of the text, these are the ones around all of it. */
 function placeBetween(above: Block | undefined, below: Block | undefined, old: readonly Block[], isHeading: boolean) {
   const sharedWith = (one: readonly Wrapper[], other: readonly Wrapper[]) => one.slice(0, sharedBy(one, other));
-  const all =
-    old.length > 1 ? sharedWith(old[0]!.around, old.at(-1)!.around).filter(({ start }) => !start.startsWith('<details')) : [];
+  const all = old.length > 1 ? sharedWith(old[0]!.around, old.at(-1)!.around) : [];
   const shared = sharedWith(above?.around ?? all, below?.around ?? all);
   if (!shared.slice(-1).some(isStrict)) return shared;
   // Between two tabs, a heading belongs to the second, and all else to the first.
@@ -138,7 +127,6 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
   // All rows of Markdown have as many cells as the longest.
   if (type === 'tableRow') while (now.length > old.length + editing.columns && !now.at(-1)!.html) now = now.slice(0, -1);
   const origins = originsOf(old, now);
-  if (type === 'listItem' && old[0]!.type === now[0]!.type) origins[0] ??= { block: old[0]!, isHome: true };
   const homes = new Set(origins.flatMap(origin => (origin?.isHome ? origin.block.around : [])));
   const kept = new Set(origins.map(origin => origin?.block));
 
@@ -172,12 +160,15 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
     const around = source?.around ?? [...placeBetween(above, below, old, isHeading), ...own];
     result.push({ ...made, around });
   }
-  // Without its title, nobody would see what is in a collapsed section.
-  const [had, has] = [old, result].map(all =>
-    all.flatMap(({ start, around }) => (start.includes('<summary') ? around.slice(-1) : [])),
-  );
-  return result.map(block => ({ ...block, around: block.around.filter(one => !had!.includes(one) || has!.includes(one)) }));
+  return result;
 }
+
+/** Only pages that have tick boxes show new ones. */
+const withBoxes = (written: string) =>
+  written.replace(
+    /<li>\[([ x])\] (?=\S)/gi,
+    (_, tick: string) => `<li><input type="checkbox"${tick === ' ' ? '' : ' checked'}> `,
+  );
 
 /** The new HTML of a page, for what an agent has written in its place. */
 export function rewritePage(stored: string, written: string, toHtml?: Editing['toHtml']): string {
@@ -198,7 +189,7 @@ export function rewritePage(stored: string, written: string, toHtml?: Editing['t
     }
   };
   visit(page);
-  const now = readPage(withThings(ticked ? written : withTypedBoxes(written), page));
+  const now = readPage(withThings(ticked ? withBoxes(written) : written, page));
   if (page.signs === now.signs) return stored;
   return htmlOf([edit(page, now, { blocks, parents, ticked, toHtml, columns: 0 })]);
 }

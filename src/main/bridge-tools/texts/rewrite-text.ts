@@ -5,21 +5,21 @@ import { markdownOf } from './page-markdown.js';
 import { readPage } from './read-page.js';
 import { rewritePage } from './rewrite-page.js';
 import { withPictures, withThings } from './things.js';
-import { isMarkdown, withTypedBoxes, writtenHtml } from './written-html.js';
+import { lineHtml, writtenHtml } from './written-html.js';
 
 /** HTML that means more than Markdown can say, such as a colour. */
 const MORE_THAN_MARKDOWN =
   /<(?!\/?(?:a|b|br|blockquote|code|del|div|em|h[1-6]|hr|i|img|input|kbd|li|mark|ol|p|pre|s|strong|sub|sup|table|tbody|td|th|thead|tr|u|ul)\b)|<[^>]*\s(?:style|class)=/i;
-/** Markdown can contain tags, too, such as "<br>" in a table. */
+/** Markdown can contain tags, too, such as "<br>" in a table, but does not begin with them, nor with words and a list in HTML. */
 const isWrittenAsHtml = (text: string) =>
-  isHtml(text) && /^\s*<(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)\b/.test(text);
+  isHtml(text) && /^\s*<(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)\b|^[^<\n]*<[ou]l>\s*<li>/.test(text);
 
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark)>/.test(text);
   if (!hasTags) return withNames(text);
-  const isTyped = !isWrittenAsHtml(text) && (!isHtml(text) || isMarkdown(text) || /\*\*|\]\(|`/.test(text));
-  return withThings(isTyped ? withTypedBoxes(writtenHtml(text)) : text, readPage(''));
+  const isTyped = !isHtml(text) || (!isWrittenAsHtml(text) && /[\n*`[]/.test(text));
+  return withThings(isTyped ? writtenHtml(text) : text, readPage(''));
 }
 
 /** An agent's new description or comment, as HTML if the old one is. If it has not read that, no picture goes. */
@@ -29,9 +29,6 @@ export function rewriteText(stored: string, text: string, hasRead = true): strin
   const html = isWritten && MORE_THAN_MARKDOWN.test(text) ? text : rewritePage(stored, isWritten ? text : writtenHtml(text));
   return hasRead ? html : withPictures(html, stored);
 }
-
-/** The HTML of a line that begins no block, whatever its signs. */
-const lineHtml = (line: string) => writtenHtml(`# ${line} #`).slice('<h1>'.length, -'</h1>'.length);
 
 /** An agent's new text for a page of the wiki, in which new lists, tables and quotes look as in its other texts. */
 export function rewriteWikiText(stored: string, text: string, hasRead = true): string {

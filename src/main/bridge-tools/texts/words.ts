@@ -48,15 +48,11 @@ const textOf = (node: Tree.Node): string => {
   return 'childNodes' in node ? node.childNodes.map(textOf).join('') : '';
 };
 
+const SIGNS = { b: '**', strong: '**', i: '*', em: '*', s: '~~', del: '~~', strike: '~~', code: '`' };
+const MARKS = new Map(Object.entries({ ...SIGNS, u: '<u>', sub: '<sub>', sup: '<sup>', kbd: '<kbd>', mark: '<mark>' }));
 function markOf(element: Tree.Element, start: string): string | undefined {
   const { tagName: name } = element;
-  if (name === 'b' && /font-weight:\s*(?:normal|400)/.test(start)) return undefined;
-  if (/^(?:b|strong)$/.test(name)) return '**';
-  if (/^(?:i|em)$/.test(name)) return '*';
-  if (/^(?:s|del|strike)$/.test(name)) return '~~';
-  if (name === 'code') return '`';
-  if (/^(?:u|sub|sup|kbd|mark)$/.test(name)) return `<${name}>`;
-  if (name !== 'a') return undefined;
+  if (name !== 'a') return name === 'b' && /font-weight:\s*(?:normal|400)/.test(start) ? undefined : MARKS.get(name);
   const [, kind, id] = / data-(docref|task)="(\d+)"/.exec(start) ?? [];
   if (id) return `link #qv-${kind === 'task' ? 'task' : 'wiki'}-${id}`;
   const address = plainAddress(element.attrs.find(({ name }) => name === 'href')?.value ?? '');

@@ -2,102 +2,27 @@
 import { micromark } from 'micromark';
 import { gfm, gfmHtml } from 'micromark-extension-gfm';
 import type { HtmlExtension } from 'micromark-util-types';
-import { linesToHtml } from '../../../contract/html-text.js';
-import { linkTo } from './markdown-to-html.js';
+import { escapeHtml } from '../../../contract/escape-html.js';
 
-/** With twice as many marks, a line takes four times as long to parse. Only a confused agent writes more than these. */
-const MOST_MARKS = 10_000;
-const MARKS = /[*_~`[\]<>]|(?:[-+]|\d[.)])\s/g;
-const isEndless = (line: string) =>
-  (line.match(MARKS)?.length ?? 0) > MOST_MARKS || /^(?:(?:\s*(?:[->*+]|\d+[.)])){100}|\s{400})/.test(line);
+/** The start of a link. Pages and tasks of the servers have a number in place of an address. */
+export function linkTo(address: string): string {
+  const [, kind, id] = /^#qv-(wiki|task)-(\d+)$/.exec(address) ?? [];
+  return id ? `<a data-${kind === 'task' ? 'task' : 'docref'}="${id}">` : `<a href="${address}">`;
+}
 
+const [LINE_BREAK, UNSEEN_BLANK] = ['\u2028', '\u2029'];
 /** Markdown knows no bold words between a sign and a letter, as in "**Note:**next", but agents do, above all in Chinese. */
 const withBold = (line: string) =>
-  line.replace(/`[^`]*`|\*\*([^*]+)\*\*/g, (all, words: string | undefined, at: number) => {
-    const isNone = /\p{L}\*\*\p{P}|\p{P}\*\*\p{L}/u.test(line.slice(Math.max(at - 1, 0), at + all.length + 1));
-    return words && isNone ? `<strong>${words}</strong>` : all;
-  });
-
-/** What a line begins with: a quote, a heading or divider, an item, code, or a row of a table. "```npm test```" is a text. */
-const BEGINNING =
-  /^\s*(?:(>)|(#{1,6}(?=\s|$)|([-*_])(?:\s*\3){2,}\s*$)|([-*+]|\d{1,9}[.)])(?:\s+|$)|(`{3,}|~{3,})[^`~]*$|(\|)(?=.*\|\s*$))/;
-export const isMarkdown = (text: string) => text.split('\n').some(line => BEGINNING.test(line));
-const indentOf = (line: string) => line.search(/\S|$/);
-const without = (line: string, indent: number) => line.slice(Math.min(indent, indentOf(line)));
-
-const RULE = /^[|\s:-]+$/;
-const cellsIn = (row: string) => (row.match(/(?<!\\)\|/g)?.length ?? 0) - 1;
-/** Gives a table the rule below its first row, and as many cells as its longest row has, as others would be dropped. */
-function asTable(lines: readonly string[]): string[] {
-  // In code, agents write "|" as it is.
-  const rows = lines.map(line =>
-    line
-      .trim()
-      .replace(/(?<!\|)$/, ' |')
-      .replace(/`[^`]*`/g, code => code.replace(/(?<!\\)\|/g, '\\|')),
+  line.replace(/`[^`]*`|(?<=(\p{L})?)\*\*[^*]+\*\*(?=(\p{L})?)/gu, (bold, before?: string, after?: string) =>
+    [before && UNSEEN_BLANK, bold, after && UNSEEN_BLANK].join(''),
   );
-  if (!RULE.test(rows[1] ?? '')) rows.splice(1, 0, '|');
-  const most = Math.max(...rows.map(cellsIn));
-  return rows.map((row, at) => (at < 2 ? row + (at ? ' --- |' : ' |').repeat(most - cellsIn(row)) : row));
-}
-
-/** Gives blocks the blank lines and indents that Markdown needs. Each line of a paragraph stays one. */
-function withBlocksApart(lines: readonly string[]): string[] {
-  const all: string[] = [];
-  /** The mark of the item above, or "text". */
-  let above = '';
-  for (let at = 0; at < lines.length;) {
-    const from = at++;
-    const line = lines[from]!;
-    const [begin = '', quote, , , item, fence, row] = BEGINNING.exec(line) ?? [];
-    /** The line with those below that belong to it. */
-    const take = (belongs: (other: string) => boolean) => {
-      while (at < lines.length && belongs(lines[at]!)) at++;
-      return lines.slice(from, at);
-    };
-    let block = [withBold(line)];
-    let mark = '';
-    if (fence) {
-      take(other => !other.trim().startsWith(fence) || other.trim().replaceAll(fence[0]!, '') !== '');
-      block = lines.slice(from, ++at).map(other => without(other, indentOf(line)));
-    } else if (quote) {
-      const inside = take(other => /^\s*>/.test(other)).map(other => other.replace(/^\s*> ?/, ''));
-      block = withBlocksApart(inside).map(other => (other ? `> ${other}` : '>'));
-    } else if (item) {
-      const [, ...more] = take(other => !other.trim() || indentOf(other) > indentOf(line));
-      const width = Math.min(begin.length, ...more.filter(other => other.trim()).map(indentOf));
-      const inside = withBlocksApart([line.slice(begin.length), ...more.map(other => without(other, width))]);
-      block = inside.map((other, nth) => (nth === 0 ? `${item} ` : other && ' '.repeat(item.length + 1)) + other);
-      mark = item.replace(/\d+/, '1');
-    } else if (row) block = asTable(take(other => /^\s*\|/.test(other)));
-    else if (!begin && line.trim()) {
-      const text = take(other => other.trim() !== '' && !BEGINNING.test(other));
-      block = text.map((other, nth) => withBold(other.trim()).replace(/^(?=~~~)/, '\\') + (nth < text.length - 1 ? '  ' : ''));
-      mark = 'text';
-    }
-    // Only the first item of a list can follow a text directly.
-    const isNext = item && (above === mark || (above === 'text' && /^(?:[-*+]|1[.)]) \S/.test(block[0]!)));
-    if (all.length > 0 && !isNext) all.push('');
-    all.push(...block);
-    above = mark;
-  }
-  return all;
-}
 
 /** Agents write a few tags, such as "<br>" in a table. All others are a part of the text. */
 const TAG = /^<(?:br ?\/?|\/?(?:b|i|u|s|em|strong|del|sub|sup|kbd|mark))>$/;
 const UNSAFE_ADDRESS = /(?<= (?:href|src)=")(?:javascript|vbscript|data):[^"]*/gi;
 /** The parser knows no letters beyond English ones, so it finds an address within "jörg@example.com". */
 const HALF_ADDRESS = /(?<=\p{L})<a href="mailto:[^"]*">([^<]*)<\/a>/gu;
-/** These would swallow a part of the text. */
-const SWALLOWING = ['htmlFlow', 'definition', 'codeIndented', 'setextUnderline', 'gfmFootnoteDefinition'];
 const tags: HtmlExtension = {
-  enter: {
-    codeFencedFence() {
-      // Below a line of an item, the parser would leave out the line breaks of code.
-      this.setData('slurpAllLineEndings');
-    },
-  },
   exit: {
     htmlTextData(token) {
       const tag = this.sliceSerialize(token);
@@ -105,22 +30,101 @@ const tags: HtmlExtension = {
     },
   },
 };
-const extensions = [gfm(), { disable: { null: SWALLOWING } }];
-const options = { allowDangerousProtocol: true, extensions, htmlExtensions: [gfmHtml(), tags] };
+const options = { allowDangerousProtocol: true, extensions: [gfm()], htmlExtensions: [gfmHtml(), tags] };
 
-/** Descriptions show no tick boxes, so these are written as text. */
-export const withTypedBoxes = (html: string): string =>
-  html.replace(/<input type="checkbox"[^>]*>/g, box => (/ checked/.test(box) ? '[x]' : '[ ]'));
+/** With twice as many marks, a line takes four times as long to parse. Only a confused agent writes more than these. */
+const MOST_MARKS = 10_000;
 
-export function writtenHtml(markdown: string): string {
-  // Some agents put all of it into a block of code.
-  const text = markdown.replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1');
-  const lines = text.split(/\r\n?|[\n\u2028\u2029]/);
-  if (lines.some(isEndless)) return linesToHtml(markdown);
-  return micromark(withBlocksApart(lines).join('\n'), options)
-    .replaceAll('<br />\n', '<br>')
+/** The lines of a paragraph, a heading or a cell. For the parser, they are one heading, which can contain no blocks. */
+export function lineHtml(text: string): string {
+  const line = withBold(text.trim()).replace(/\s*\n\s*/g, LINE_BREAK);
+  const marks = line.match(/[*_~`[<&\\@]|:\/\/|www\./gi)?.length ?? 0;
+  const isParsed = marks > 0 && marks < MOST_MARKS;
+  const html = isParsed ? micromark(`# ${line} #`, options).slice('<h1>'.length, -'</h1>'.length) : escapeHtml(line);
+  return html
+    .replaceAll(LINE_BREAK, '<br>')
+    .replaceAll(UNSEEN_BLANK, '')
     .replace(UNSAFE_ADDRESS, '')
     .replace(HALF_ADDRESS, '$1')
-    .replace(/<a href="(#qv-[^"]*)">/g, (_, address: string) => linkTo(address))
-    .replace(/<pre>[^]*?<\/pre>|(?<=>)\n|\n(?=<|$)/g, part => part.trim() && part);
+    .replace(/<a href="(#qv-[^"]*)">/g, (_, address: string) => linkTo(address));
 }
+
+/** What a line begins with: a quote, a heading, a divider or an item; code or a row of a table. "```npm test```" is a text. */
+const BLOCK = /(?<quote>>) ?|(?<level>#{1,6})(?:\s+|$)|(?<rule>([-*_])(?:\s*\4){2,}\s*$)|(?<item>[-*+]|\d{1,9}[.)])(?:\s+|$)/;
+const CODE_OR_ROW = /(?<fence>`{3,}|~{3,})\s*(?<language>[\w+#-]*)[^`~]*$|(?<row>\|)(?=.*\|\s*$)/;
+const BEGINNING = new RegExp(`^\\s*(?:${BLOCK.source}|${CODE_OR_ROW.source})`);
+const IS_TOO_DEEP = /^(?:\s*(?:[-*+]\s|\d+[.)]\s|>)){100}/;
+/** New texts of the wiki have no more than these. */
+const WIKI_BEGINNING = /^\s*(?:(?<level>#{1,6})\s+|(?<item>[-*]|\d+[.)])\s+|(?<fence>`{3,})[^`]*$)/;
+
+const indentOf = (line: string) => line.search(/\S|$/);
+const without = (lines: readonly string[], indent: number) => lines.map(line => line.slice(Math.min(indent, indentOf(line))));
+
+/** Below the first row of a table. Only with this, the others may have no "|" at their ends. */
+const RULE = /^\s*(?:\|\s*)?:?-+:?\s*\|[\s|:-]*$/;
+function tableHtml(lines: readonly string[], toInline: (text: string) => string): string {
+  const rows = lines.filter((line, at) => at !== 1 || !RULE.test(line));
+  const [head, ...others] = rows.map((line, at) => {
+    // In code, agents write "|" as it is.
+    const row = line.replace(/`[^`]*`/g, code => code.replace(/(?<!\\)\|/g, '\\|')).replace(/^\s*\||(?<!\\)\|\s*$/g, '');
+    const cells = row.split(/(?<!\\)\|/).map(cell => toInline(cell.replaceAll('\\|', '|')));
+    const name = at === 0 ? 'th' : 'td';
+    return `<tr><${name}>${cells.join(`</${name}><${name}>`)}</${name}></tr>`;
+  });
+  return `<table><thead>${head}</thead><tbody>${others.join('')}</tbody></table>`;
+}
+
+/** Agents leave out blank lines between blocks, and each line of a paragraph stays one. */
+export function blocksHtml(markdown: string, toInline: (text: string) => string, isWiki = false): string[] {
+  const lines = markdown.split(/\r\n?|[\n\u2028\u2029]/);
+  const beginning = isWiki ? WIKI_BEGINNING : BEGINNING;
+  const html: string[] = [];
+  const put = (tag: string, inside: string) => void html.push(`<${tag}>${inside}</${tag}>`);
+  /** The kind of the item above. */
+  let above = '';
+  for (let at = 0; at < lines.length;) {
+    const line = lines[at++]!;
+    if (!line.trim()) continue;
+    const found = IS_TOO_DEEP.test(line) ? null : beginning.exec(line);
+    const { quote, level, rule, item, fence, language, row } = found?.groups ?? {};
+    const begin = found?.[0] ?? '';
+    const text = line.slice(begin.length);
+    /** The lines below that belong to this one. */
+    const take = (belongs: (other: string) => boolean) => {
+      const from = at;
+      while (at < lines.length && belongs(lines[at]!)) at++;
+      return lines.slice(from, at);
+    };
+    let kind = '';
+    if (item) {
+      const list = /\d/.test(item) ? 'ol' : 'ul';
+      kind = isWiki ? list : item.replace(/\d+/, '');
+      // Code or a list between two steps ends their list, and the next one has to count on.
+      if (kind === above) html.pop();
+      else html.push(list === 'ul' || parseInt(item) === 1 ? `<${list}>` : `<ol start="${parseInt(item)}">`);
+      const more = isWiki ? [] : take(other => !other.trim() || indentOf(other) > indentOf(line));
+      const width = Math.min(begin.length, ...more.filter(other => other.trim()).map(indentOf));
+      const inside = isWiki ? toInline(text.trim()) : blocksHtml([text, ...without(more, width)].join('\n'), toInline).join('');
+      put('li', inside.replace(/^<p>([^]*?)<\/p>/, '$1'));
+      html.push(`</${list}>`);
+    } else if (fence) {
+      const code = take(other => !other.trim().startsWith(fence) || other.trim().replaceAll(fence[0]!, '') !== '');
+      at++;
+      const start = language ? `<pre><code class="language-${language}">` : '<pre><code>';
+      html.push(`${start}${escapeHtml(without(code, indentOf(line)).join('\n'))}</code></pre>`);
+    } else if (quote) {
+      const inside = take(other => /^\s*>/.test(other)).map(other => other.replace(/^\s*> ?/, ''));
+      put('blockquote', blocksHtml([text, ...inside].join('\n'), toInline).join(''));
+    } else if (level) put(`h${level.length}`, toInline(isWiki ? text.trim() : text.replace(/(?:^|\s)#+\s*$/, '')));
+    else if (rule) html.push('<hr>');
+    else if (row || (!isWiki && line.includes('|') && RULE.test(lines[at] ?? '')))
+      html.push(tableHtml([line, ...take(other => (row ? /^\s*\|/ : /\|/).test(other))], toInline));
+    else put('p', toInline([line, ...take(other => other.trim() !== '' && !beginning.test(other))].join('\n')));
+    above = kind;
+  }
+  return html;
+}
+
+/** Some agents put all of it into a block of code. */
+export const writtenHtml = (markdown: string): string =>
+  blocksHtml(markdown.replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1'), lineHtml).join('');
