@@ -115,17 +115,12 @@ export const taskView = (row: TaskRow) => ({
   parent_task_id: row.parent_task_id || null,
 });
 
-export const commentView = (client: ToolClient, comment: Comment, limit = COMMENT_LIMIT) => ({
-  id: comment.id,
+export const commentView = (client: ToolClient, { id, body, message, ...comment }: Comment, limit = COMMENT_LIMIT) => ({
+  id,
   author: fullName(comment.author_name, comment.author_last_name) || comment.user_name || '',
   user_id: comment.user_id,
   at: comment.dt_created || comment.created || '',
-  body: showText(
-    client,
-    { reader: 'get_task_comment', id: comment.id },
-    markedText(comment.body || comment.message || ''),
-    limit,
-  ),
+  body: showText(client, { reader: 'get_task_comment', id }, markedText(body || message || ''), limit),
 });
 
 /** The key of a related task. Some servers leave its number out. */
