@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import { cut } from '../../contract/text.js';
 import type { ToolName } from '../../contract/tool-verbs.js';
 import type { KnownText, ToolClient } from './client.js';
+import { withPictures } from './texts/things.js';
 
 /** So many characters before a cut tell its three dots from others. */
 const TAIL = 20;
@@ -22,8 +23,9 @@ interface TextOf {
 export interface StoredText {
   /** As agents read it. */
   text: string;
-  /** What to store for a new text. `hasRead` says whether the agent knows the old one. */
-  rewrite(text: string, hasRead: boolean): string;
+  html: string;
+  /** What to store for a new text. */
+  rewrite(text: string): string;
   /** What agents read of that. */
   read(stored: string): string;
 }
@@ -89,7 +91,7 @@ export const saveText = <Answer extends object>(
       throw new Error(`The text goes on where you wrote "...". Read it with ${of.reader}, and retry.`);
     const text = withEnd(own, old, known);
 
-    const stored = old.rewrite(text, !known.isUnseen);
+    const stored = known.isUnseen ? withPictures(old.rewrite(text), old.html) : old.rewrite(text);
     const now = old.read(stored);
     const newHash = hashOf(now);
     // If the call fails, either text can be there, and the agent may try again.

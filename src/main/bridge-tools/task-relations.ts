@@ -114,7 +114,7 @@ export const taskRelationTools = [
       const path = `/scrum/api/tasks/${id}/comments/${comment_id}`;
       const load = async () => {
         const old = (await client.task(id)).comments?.find(c => Number(c.id) === comment_id);
-        return storedText(old?.body || old?.message);
+        return storedText(old?.body || old?.message || '');
       };
       const save = async (body: string) =>
         commentView(client, await client.api<Comment>({ method: 'PATCH', path, body: { body } }));

@@ -178,7 +178,7 @@ export const taskTools = [
     },
     async run({ task_id, description: written, ...fields }, client) {
       const id = await client.taskId(task_id);
-      const load = async () => storedText((await client.task(id)).message);
+      const load = async () => storedText((await client.task(id)).message ?? '');
       const save = async (description?: string) => ({ changed: await patchTask(client, id, { ...fields, description }) });
       const text = { reader: 'get_task', id } as const;
       const done = written === undefined ? await save() : await saveText(client, text, { written, load, save });

@@ -35,9 +35,10 @@ const COMMENT_LIMIT = 4000;
 /** A description or a comment with the marks that `rewriteText` turns back. */
 const markedText = (stored: string) => (isHtml(stored) ? htmlToMarkdown(stored) : writtenText(stored));
 
-export const storedText = (stored: string | null | undefined): StoredText => ({
-  text: markedText(stored ?? ''),
-  rewrite: (text, hasRead) => rewriteText(stored ?? '', text, hasRead),
+export const storedText = (stored: string): StoredText => ({
+  text: markedText(stored),
+  html: isHtml(stored) ? stored : '',
+  rewrite: text => rewriteText(stored, text),
   read: markedText,
 });
 

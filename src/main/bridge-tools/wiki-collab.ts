@@ -1,9 +1,8 @@
 // Tools for what people do with a wiki page: comments, action items, watches and reviews.
 import { z } from 'zod';
-import { escapeHtml } from '../../contract/escape-html.js';
 import type { ToolClient } from './client.js';
 import { day, text, whole } from './inputs.js';
-import { inline, plainLine } from './texts/markdown-to-html.js';
+import { inlineLines, plainLine } from './texts/markdown-to-html.js';
 import { htmlToMarkdown } from './texts/page-markdown.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import { tool } from './tool.js';
@@ -26,10 +25,7 @@ interface CommentRow {
   body?: string | null;
 }
 
-function commentHtml(body: string, people: Person[]): string {
-  const lines = body.split(/\r?\n/).map(line => inline(escapeHtml(line)));
-  return [...people.map(mentionChip), lines.join('<br>')].join(' ');
-}
+const commentHtml = (body: string, people: Person[]) => [...people.map(mentionChip), inlineLines(body)].join(' ');
 
 /** The wiki can only flip an item, so its state is read first. Returns the last state that the server reported. */
 const setItemDone = (client: ToolClient, pageId: number, itemId: number, done: boolean): Promise<boolean> =>

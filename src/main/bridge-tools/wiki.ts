@@ -78,8 +78,8 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
         throw new Error(
           `This page is ${text.length} characters, over the agent wiki page limit of ${limit}, so you could not have read all of it and replacing it would drop the rest. Use append to add to it, or ask the user to raise "Agent wiki page limit" in Settings > Agents.`,
         );
-      const rewrite = (rewritten: string, hasRead: boolean) => rewriteWikiText(page.content ?? '', rewritten, hasRead);
-      return { text, rewrite, read: htmlToMarkdown };
+      const html = page.content ?? '';
+      return { text, html, rewrite: (now: string) => rewriteWikiText(html, now), read: htmlToMarkdown };
     };
     return saveText(client, { reader: 'get_wiki_page', id }, { written, load, save });
   }

@@ -32,5 +32,5 @@ export function inline(escaped: string): string {
 }
 
 const wikiLine = (line: string) => inline(escapeHtml(line.trimEnd()));
-const inlineLines = (text: string) => text.split('\n').map(wikiLine).join('<br>');
+export const inlineLines = (text: string) => text.split('\n').map(wikiLine).join('<br>');
 export const markdownToHtml = (markdown = '', toInline = inlineLines): string => blocksHtml(markdown, toInline, true).join('\n');

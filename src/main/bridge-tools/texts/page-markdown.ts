@@ -39,8 +39,8 @@ function withEscapes(words: readonly Word[], marks: RegExp): Word[] {
     const [before, next, later] = [-1, 1, 2].map(step => words[at + step]?.text.trim() ?? '');
     const isHarmless = (word.text === '*' && !before && !next) || (word.text === '&' && later !== ';');
     const isTyped = !word.isMarkdown && !word.marks.includes('`') && !(isHarmless && marks === LIKELY);
-    // Behind an address, an escape would belong to it.
-    if (word.text === '>' && words[at - 1]?.isMarkdown) return { ...word, text: '&gt;' };
+    // Behind a plain address, an escape would belong to it.
+    if (marks === ANY && /^https?:/.test(word.text)) return { ...word, text: `[${word.text}](${word.text})` };
     return isTyped ? { ...word, text: word.text.replace(marks, '\\$&') } : word;
   });
 }
@@ -50,12 +50,12 @@ function lineMarkdown(line: Block, before = ''): string {
   const words = line.words.filter(({ text }) => text);
   const isCell = line.type === 'tableCell';
   const inBlock = (written: string) => {
-    const inLine = isCell ? written.replace(/(?<!\\)\|/g, '\\|') : written;
+    const inLine = isCell ? written.replaceAll('|', '\\|') : written;
     return isCell || line.type === 'heading' ? inLine.replaceAll('\n', '<br>') : inLine;
   };
   const isRight = (written: string) => {
     const text = before + written.replaceAll('\n', `\n${' '.repeat(before.length)}`);
-    return readPage(withThings(writtenHtml(isCell ? `| ${text} |` : text), line)).signs.includes(line.signs);
+    return readPage(withThings(writtenHtml(isCell ? `| ${text} |\n| --- |` : text), line)).signs.includes(line.signs);
   };
   const escaped = (marks: RegExp, asTags: boolean) =>
     inBlock(writeLine(withEscapes(words, marks), asTags).replace(/^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?=#+\s*$)/gm, '$&\\'));

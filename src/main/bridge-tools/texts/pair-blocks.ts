@@ -57,7 +57,7 @@ export function originsOf(old: readonly Block[], now: readonly Block[]): (Origin
   const places = new Map(old.map((block, nth) => [block, nth]));
   for (const test of [isAlike, isSameKind]) {
     const open = [...origins.keys()].filter(at => !origins[at]).toReversed();
-    const others = test === isAlike && open.length * free.size <= MOST_CHANGES ** 2 ? free : [];
+    const others = test === isAlike && open.length * free.size <= MOST_CHANGES ** 2 ? [...free].toReversed() : [];
     for (const at of open) {
       // Most likely, it is the one before that of the next block.
       const next = origins.slice(at).find(Boolean);

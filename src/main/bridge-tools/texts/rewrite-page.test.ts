@@ -53,12 +53,7 @@ test.each<Case>([
   ['<p><code>a</code> <code>b</code> c</p>', '`a` `b` c', '`a` `b` d', '<p><code>a</code> <code>b</code> d</p>'],
   ['<p><b>注意：</b>请看</p>', '**注意：**请看', '**注意：**请看这', '<p><b>注意：</b>请看这</p>'],
   ['<p>a <code>b-c</code></p>', 'a `b-c`', 'a `b-c-d`', '<p>a <code>b-c-d</code></p>'],
-  [
-    '<p><b>a:</b><i>b</i></p><p>c</p>',
-    '<strong>a:</strong><em>b</em>\n\nc',
-    '<strong>a:</strong><em>b</em>\n\nd',
-    '<p><b>a:</b><i>b</i></p><p>d</p>',
-  ],
+  ['<p><b>a:</b><i>b</i></p><p>c</p>', '**a:***b*\n\nc', '**a:***b*\n\nd', '<p><b>a:</b><i>b</i></p><p>d</p>'],
   // what people have typed stays text
   [
     '<p>- a <i>b</i></p><p>* c<br>1) d<br>_____</p><p>https://e.test e</p>',
@@ -176,8 +171,8 @@ test.each<Case>([
     '> a\n>\n> > b\n> >\n> > d',
     '<blockquote><p>a</p><blockquote><p>b</p><p>d</p></blockquote></blockquote>',
   ],
-  ['<p>a</p>', 'a', 'a\n1. b\n  ```\n  c\n  d\n  ```', '<p>a</p><ol><li>b<pre><code>c\nd</code></pre></li></ol>'],
-  ['<p>a</p>', 'a', '- d\n  - ```\n    b\n    c\n    ```', '<ul><li>d<ul><li><pre><code>b\nc</code></pre></li></ul></li></ul>'],
+  ['<p>a</p>', 'a', 'a\n1. b\n  ```\n  c\n  d\n  ```', '<p>a</p><ol><li>b<pre><code>c\nd\n</code></pre></li></ol>'],
+  ['<p>a</p>', 'a', '- d\n  - ```\n    b\n    c\n    ```', '<ul><li>d<ul><li><pre><code>b\nc\n</code></pre></li></ul></li></ul>'],
   [
     '<details><summary>a</summary><p>b</p></details>',
     'a\n\nb',

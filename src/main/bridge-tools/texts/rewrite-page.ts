@@ -49,7 +49,7 @@ const withTick = (block: Block, isTicked: boolean): Block => ({
 });
 
 function editItem(item: Block, now: Block, editing: Editing): Block {
-  const old = tickOf(now) !== undefined && tickOf(item) === undefined ? formOf(editing.ticked!) : item;
+  const old = editing.ticked && tickOf(now) !== undefined && tickOf(item) === undefined ? formOf(editing.ticked) : item;
   const [first, ...more] = editBlocks(now.type, old.blocks, now.blocks, editing) as [Block, ...Block[]];
   // Agents may leave out the box of an item that they write in place of an old one.
   const isTicked = tickOf(now) ?? false;
@@ -100,7 +100,7 @@ const formOf = (block: Block): Block => ({
 function fresh(block: Block, editing: Editing): Block {
   const { blocks, parents, ticked, toHtml } = editing;
   const { type, signs, words, around } = block;
-  if (tickOf(block) !== undefined) return edit(formOf(ticked!), block, editing);
+  if (ticked && tickOf(block) !== undefined) return edit(formOf(ticked), block, editing);
   if (/^(?:list|table|blockquote)$/.test(type)) {
     const parent = block.blocks.map(inside => parents.get(inside.signs)).find(old => old?.type === type);
     if (parent) return { ...edit({ ...formOf(parent), blocks: parent.blocks }, block, editing), around };
@@ -115,8 +115,8 @@ function placeBetween(above: Block | undefined, below: Block | undefined, old: r
   const sharedWith = (one: readonly Wrapper[], other: readonly Wrapper[]) => one.slice(0, sharedBy(one, other));
   const all = old.length > 1 ? sharedWith(old[0]!.around, old.at(-1)!.around) : [];
   const shared = sharedWith(above?.around ?? all, below?.around ?? all);
-  if (!shared.slice(-1).some(isStrict)) return shared;
-  // Between two tabs, a heading belongs to the second, and all else to the first.
+  if (!shared.slice(-1).some(isStrict) && (isHeading || !below?.start.includes('<summary'))) return shared;
+  // Between two tabs, a heading belongs to the second, and all else to the first. So do texts between two collapsed sections.
   const beside = ((isHeading && below) || above)?.around ?? all;
   const inside = beside.findIndex((wrapper, at) => at >= shared.length && !isStrict(wrapper)) + 1;
   return inside > 0 ? beside.slice(0, inside) : shared.slice(0, shared.findLastIndex(wrapper => !isStrict(wrapper)) + 1);
@@ -147,20 +147,20 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
     const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? below ?? old[0]) : undefined;
     const form = origin?.block ?? (like && formOf(like));
     const made = form ? edit(form, block, editing) : fresh(block, editing);
-    if (type === 'table') {
-      result.push({ ...made, around: like?.around ?? [{ start: '<tbody>', end: '</tbody>' }] });
-      continue;
-    }
     // A paragraph that is split in two, or becomes a list, stays where it was.
     const words = signsOf(block.words);
     const split = beside.find(nth => words && origins[nth]?.block.signs.includes(words) && !now[nth]!.signs.includes(words));
     const gone = old.slice(above && old.indexOf(above) + 1, below && old.indexOf(below)).find(other => !kept.has(other));
     const isHeading = block.type === 'heading' && beside[1] === at + 1;
     const source = origin || isHeading ? undefined : (origins[split ?? -1]?.block ?? gone);
-    const around = source?.around ?? [...placeBetween(above, below, old, isHeading), ...own];
-    result.push({ ...made, around });
+    const place = source?.around ?? [...placeBetween(above, below, old, isHeading), ...own];
+    result.push({ ...made, around: type === 'table' ? (like?.around ?? [{ start: '<tbody>', end: '</tbody>' }]) : place });
   }
-  return result;
+  // Without its title, nobody would see what is in a collapsed section.
+  const [had, has] = [old, result].map(all =>
+    all.flatMap(({ start, around }) => (start.includes('<summary') ? around.slice(-1) : [])),
+  );
+  return result.map(block => ({ ...block, around: block.around.filter(one => !had!.includes(one) || has!.includes(one)) }));
 }
 
 /** Only pages that have tick boxes show new ones. */
@@ -191,5 +191,6 @@ export function rewritePage(stored: string, written: string, toHtml?: Editing['t
   visit(page);
   const now = readPage(withThings(ticked ? withBoxes(written) : written, page));
   if (page.signs === now.signs) return stored;
-  return htmlOf([edit(page, now, { blocks, parents, ticked, toHtml, columns: 0 })]);
+  const form = toHtml && ((block: Block) => withThings(toHtml(block), page));
+  return htmlOf([edit(page, now, { blocks, parents, ticked, toHtml: form, columns: 0 })]);
 }

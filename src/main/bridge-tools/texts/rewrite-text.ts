@@ -4,7 +4,7 @@ import { markdownToHtml, withNames } from './markdown-to-html.js';
 import { markdownOf } from './page-markdown.js';
 import { readPage } from './read-page.js';
 import { rewritePage } from './rewrite-page.js';
-import { withPictures, withThings } from './things.js';
+import { withThings } from './things.js';
 import { lineHtml, writtenHtml } from './written-html.js';
 
 /** HTML that means more than Markdown can say, such as a colour. */
@@ -14,24 +14,23 @@ const MORE_THAN_MARKDOWN =
 const isWrittenAsHtml = (text: string) =>
   isHtml(text) && /^\s*<(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)\b|^[^<\n]*<[ou]l>\s*<li>/.test(text);
 
+/** Code, or an item or a quote of which Markdown would take the next line for a part. */
+const ABOVE_TEXT = /`[^`]*`|(^(?:>|[-*+]\s|\d+[.)]\s).*\n)(?=[^\s>*+\d|#-])/gm;
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark)>/.test(text);
-  if (!hasTags) return withNames(text);
+  if (!hasTags) return withNames(text).replace(ABOVE_TEXT, (all, line?: string) => (line ? `${line}\n` : all));
   const isTyped = !isHtml(text) || (!isWrittenAsHtml(text) && /[\n*`[]/.test(text));
   return withThings(isTyped ? writtenHtml(text) : text, readPage(''));
 }
 
-/** An agent's new description or comment, as HTML if the old one is. If it has not read that, no picture goes. */
-export function rewriteText(stored: string, text: string, hasRead = true): string {
+/** An agent's new description or comment, as HTML if the old one is. */
+export function rewriteText(stored: string, text: string): string {
   if (!isHtml(stored)) return newText(text);
   const isWritten = isWrittenAsHtml(text);
-  const html = isWritten && MORE_THAN_MARKDOWN.test(text) ? text : rewritePage(stored, isWritten ? text : writtenHtml(text));
-  return hasRead ? html : withPictures(html, stored);
+  return isWritten && MORE_THAN_MARKDOWN.test(text) ? text : rewritePage(stored, isWritten ? text : writtenHtml(text));
 }
 
 /** An agent's new text for a page of the wiki, in which new lists, tables and quotes look as in its other texts. */
-export function rewriteWikiText(stored: string, text: string, hasRead = true): string {
-  const html = rewritePage(stored, writtenHtml(text), block => markdownToHtml(markdownOf([block]), lineHtml));
-  return hasRead ? html : withPictures(html, stored);
-}
+export const rewriteWikiText = (stored: string, text: string): string =>
+  rewritePage(stored, writtenHtml(text), block => markdownToHtml(markdownOf([block]), lineHtml));

@@ -38,7 +38,7 @@ const escapeText = (text: string) => escapeHtml(text).replaceAll('&quot;', '"').
 
 /** An address as it can stand in Markdown. */
 const plainAddress = (address: string): string =>
-  address.trim().replace(/[^!-~]+|[()<>\\]/gu, signs => encodeURIComponent(signs).replace('(', '%28').replace(')', '%29'));
+  address.trim().replace(/[^!-~]+|[()<>[\]\\]/gu, signs => encodeURIComponent(signs).replace('(', '%28').replace(')', '%29'));
 
 export const startTagOf = ({ tagName, attrs }: Tree.Element): string =>
   `<${tagName}${attrs.map(({ name, value }) => ` ${name}="${escapeHtml(value)}"`).join('')}>`;
@@ -56,8 +56,8 @@ function markOf(element: Tree.Element, start: string): string | undefined {
   const [, kind, id] = / data-(docref|task)="(\d+)"/.exec(start) ?? [];
   if (id) return `link #qv-${kind === 'task' ? 'task' : 'wiki'}-${id}`;
   const address = plainAddress(element.attrs.find(({ name }) => name === 'href')?.value ?? '');
-  const [written, bare] = [textOf(element), address].map(text => unescape(plainAddress(text)));
-  const isWritten = ['', 'mailto:', 'http://'].some(before => before + written === bare);
+  const written = unescape(plainAddress(textOf(element)));
+  const isWritten = [written, `mailto:${written}`, written.startsWith('www.') && `http://${written}`].includes(unescape(address));
   return address && `${isWritten ? 'address' : 'link'} ${address}`;
 }
 

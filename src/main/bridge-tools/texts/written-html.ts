@@ -10,18 +10,14 @@ export function linkTo(address: string): string {
   return id ? `<a data-${kind === 'task' ? 'task' : 'docref'}="${id}">` : `<a href="${address}">`;
 }
 
-const [LINE_BREAK, UNSEEN_BLANK] = ['\u2028', '\u2029'];
 /** Markdown knows no bold words between a sign and a letter, as in "**Note:**next", but agents do, above all in Chinese. */
-const withBold = (line: string) =>
-  line.replace(/`[^`]*`|(?<=(\p{L})?)\*\*[^*]+\*\*(?=(\p{L})?)/gu, (bold, before?: string, after?: string) =>
-    [before && UNSEEN_BLANK, bold, after && UNSEEN_BLANK].join(''),
-  );
-
+const BOLD = /`[^`]*`|\]\([^)\s]*\)|\bhttps?:\S+|\\.|(?<!\*)\*\*(?=[^\s*])([^*\n]+)(?<!\s)\*\*/g;
 /** Agents write a few tags, such as "<br>" in a table. All others are a part of the text. */
 const TAG = /^<(?:br ?\/?|\/?(?:b|i|u|s|em|strong|del|sub|sup|kbd|mark))>$/;
 const UNSAFE_ADDRESS = /(?<= (?:href|src)=")(?:javascript|vbscript|data):[^"]*/gi;
-/** The parser knows no letters beyond English ones, so it finds an address within "jörg@example.com". */
+/** The parser knows only English. It finds an address within "jörg@example.com", and puts the signs of other languages into one. */
 const HALF_ADDRESS = /(?<=\p{L})<a href="mailto:[^"]*">([^<]*)<\/a>/gu;
+const LONG_ADDRESS = /<a href="[^"]*">(https?:[^<]*?)((?![!-~]|\p{Pd})\p{P}[^<]*)<\/a>/gu;
 const tags: HtmlExtension = {
   exit: {
     htmlTextData(token) {
@@ -30,29 +26,31 @@ const tags: HtmlExtension = {
     },
   },
 };
-const options = { allowDangerousProtocol: true, extensions: [gfm()], htmlExtensions: [gfmHtml(), tags] };
+const options = { allowDangerousProtocol: true, extensions: [gfm({ singleTilde: false })], htmlExtensions: [gfmHtml(), tags] };
 
 /** With twice as many marks, a line takes four times as long to parse. Only a confused agent writes more than these. */
 const MOST_MARKS = 10_000;
 
-/** The lines of a paragraph, a heading or a cell. For the parser, they are one heading, which can contain no blocks. */
+/** The lines of a paragraph, a heading or a cell. For the parser, they are one heading with tabs, which can contain no blocks. */
 export function lineHtml(text: string): string {
-  const line = withBold(text.trim()).replace(/\s*\n\s*/g, LINE_BREAK);
+  const withBold = text.trim().replace(BOLD, (all, bold?: string) => (bold ? `<strong>${bold}</strong>` : all));
+  const line = withBold.replaceAll('\t', ' ').replace(/(?<!\s)\s*\n\s*/g, '\t');
   const marks = line.match(/[*_~`[<&\\@]|:\/\/|www\./gi)?.length ?? 0;
   const isParsed = marks > 0 && marks < MOST_MARKS;
   const html = isParsed ? micromark(`# ${line} #`, options).slice('<h1>'.length, -'</h1>'.length) : escapeHtml(line);
   return html
-    .replaceAll(LINE_BREAK, '<br>')
-    .replaceAll(UNSEEN_BLANK, '')
+    .replaceAll('\t', '<br>')
     .replace(UNSAFE_ADDRESS, '')
     .replace(HALF_ADDRESS, '$1')
+    .replace(LONG_ADDRESS, '<a href="$1">$1</a>$2')
+    .replace(/<(?!br)(\w+)>(?![^]*<\/\1>)/g, '&lt;$1&gt;')
     .replace(/<a href="(#qv-[^"]*)">/g, (_, address: string) => linkTo(address));
 }
 
-/** What a line begins with: a quote, a heading, a divider or an item; code or a row of a table. "```npm test```" is a text. */
+/** What a line begins with: a quote, a heading, a divider, an item or code. "```npm test```" is a text. */
 const BLOCK = /(?<quote>>) ?|(?<level>#{1,6})(?:\s+|$)|(?<rule>([-*_])(?:\s*\4){2,}\s*$)|(?<item>[-*+]|\d{1,9}[.)])(?:\s+|$)/;
-const CODE_OR_ROW = /(?<fence>`{3,}|~{3,})\s*(?<language>[\w+#-]*)[^`~]*$|(?<row>\|)(?=.*\|\s*$)/;
-const BEGINNING = new RegExp(`^\\s*(?:${BLOCK.source}|${CODE_OR_ROW.source})`);
+const CODE = /(?<fence>`{3,}|~{3,})\s*(?<language>[\w+#-]*)[^`~]*$/;
+const BEGINNING = new RegExp(`^\\s*(?:${BLOCK.source}|${CODE.source})`);
 const IS_TOO_DEEP = /^(?:\s*(?:[-*+]\s|\d+[.)]\s|>)){100}/;
 /** New texts of the wiki have no more than these. */
 const WIKI_BEGINNING = /^\s*(?:(?<level>#{1,6})\s+|(?<item>[-*]|\d+[.)])\s+|(?<fence>`{3,})[^`]*$)/;
@@ -60,8 +58,10 @@ const WIKI_BEGINNING = /^\s*(?:(?<level>#{1,6})\s+|(?<item>[-*]|\d+[.)])\s+|(?<f
 const indentOf = (line: string) => line.search(/\S|$/);
 const without = (lines: readonly string[], indent: number) => lines.map(line => line.slice(Math.min(indent, indentOf(line))));
 
-/** Below the first row of a table. Only with this, the others may have no "|" at their ends. */
+/** Below the first row of a table. Without it, all rows need "|" at both ends. */
 const RULE = /^\s*(?:\|\s*)?:?-+:?\s*\|[\s|:-]*$/;
+const ROWS = /^\s*\|.*\|\s*\n\s*\|/;
+const isPiped = (line: string) => /^\s*\|/.test(line);
 function tableHtml(lines: readonly string[], toInline: (text: string) => string): string {
   const rows = lines.filter((line, at) => at !== 1 || !RULE.test(line));
   const [head, ...others] = rows.map((line, at) => {
@@ -78,6 +78,9 @@ function tableHtml(lines: readonly string[], toInline: (text: string) => string)
 export function blocksHtml(markdown: string, toInline: (text: string) => string, isWiki = false): string[] {
   const lines = markdown.split(/\r\n?|[\n\u2028\u2029]/);
   const beginning = isWiki ? WIKI_BEGINNING : BEGINNING;
+  const isTable = (line: string, next = '') =>
+    !isWiki && line.includes('|') && (RULE.test(next) || ROWS.test(`${line}\n${next}`));
+  const isText = (line: string, next?: string) => line.trim() && !beginning.test(line) && !isTable(line, next);
   const html: string[] = [];
   const put = (tag: string, inside: string) => void html.push(`<${tag}>${inside}</${tag}>`);
   /** The kind of the item above. */
@@ -85,14 +88,13 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
   for (let at = 0; at < lines.length;) {
     const line = lines[at++]!;
     if (!line.trim()) continue;
-    const found = IS_TOO_DEEP.test(line) ? null : beginning.exec(line);
-    const { quote, level, rule, item, fence, language, row } = found?.groups ?? {};
-    const begin = found?.[0] ?? '';
+    const { 0: begin, groups } = (IS_TOO_DEEP.test(line) ? null : beginning.exec(line)) ?? { 0: '', groups: {} };
+    const { quote, level, rule, item, fence, language } = groups ?? {};
     const text = line.slice(begin.length);
     /** The lines below that belong to this one. */
-    const take = (belongs: (other: string) => boolean) => {
+    const take = (belongs: (other: string, next?: string) => unknown) => {
       const from = at;
-      while (at < lines.length && belongs(lines[at]!)) at++;
+      while (at < lines.length && belongs(lines[at]!, lines[at + 1])) at++;
       return lines.slice(from, at);
     };
     let kind = '';
@@ -105,21 +107,21 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
       const more = isWiki ? [] : take(other => !other.trim() || indentOf(other) > indentOf(line));
       const width = Math.min(begin.length, ...more.filter(other => other.trim()).map(indentOf));
       const inside = isWiki ? toInline(text.trim()) : blocksHtml([text, ...without(more, width)].join('\n'), toInline).join('');
-      put('li', inside.replace(/^<p>([^]*?)<\/p>/, '$1'));
+      put('li', inside.replace(/^<p>((?:(?!<\/p>)[^])*)<\/p>(?!<p>)/, '$1'));
       html.push(`</${list}>`);
     } else if (fence) {
       const code = take(other => !other.trim().startsWith(fence) || other.trim().replaceAll(fence[0]!, '') !== '');
       at++;
       const start = language ? `<pre><code class="language-${language}">` : '<pre><code>';
-      html.push(`${start}${escapeHtml(without(code, indentOf(line)).join('\n'))}</code></pre>`);
+      html.push(`${start}${escapeHtml(without(code, indentOf(line)).join('\n'))}${isWiki ? '' : '\n'}</code></pre>`);
     } else if (quote) {
       const inside = take(other => /^\s*>/.test(other)).map(other => other.replace(/^\s*> ?/, ''));
       put('blockquote', blocksHtml([text, ...inside].join('\n'), toInline).join(''));
     } else if (level) put(`h${level.length}`, toInline(isWiki ? text.trim() : text.replace(/(?:^|\s)#+\s*$/, '')));
     else if (rule) html.push('<hr>');
-    else if (row || (!isWiki && line.includes('|') && RULE.test(lines[at] ?? '')))
-      html.push(tableHtml([line, ...take(other => (row ? /^\s*\|/ : /\|/).test(other))], toInline));
-    else put('p', toInline([line, ...take(other => other.trim() !== '' && !beginning.test(other))].join('\n')));
+    else if (isTable(line, lines[at]))
+      html.push(tableHtml([line, ...take(other => other.includes('|') && isPiped(other) === isPiped(line))], toInline));
+    else put('p', toInline([line, ...take(isText)].join('\n')));
     above = kind;
   }
   return html;
