@@ -42,11 +42,8 @@ export const storedText = (stored: string): StoredText => ({
   read: markedText,
 });
 
-export const descriptionText = (
-  client: ToolClient,
-  { id, message }: Pick<TaskDetail, 'id' | 'message'>,
-  limit = DESCRIPTION_MAX,
-) => showText(client, { reader: 'get_task', id }, markedText(message ?? ''), limit);
+export const descriptionText = (client: ToolClient, { id, message }: TaskDetail, limit = DESCRIPTION_MAX) =>
+  showText(client, { reader: 'get_task', id }, markedText(message ?? ''), limit);
 
 export function priorityCode(word: string): number {
   const code = PRIORITY_CODES.get(word.trim().toLowerCase());

@@ -63,7 +63,7 @@ function editList(old: Block, now: Block, editing: Editing): Block {
   // Some editors store the kind of a list in its items.
   const kind = `data-list="${number > 0 ? 'ordered' : 'bullet'}"`;
   const blocks = list.blocks.map(item => ({ ...item, start: item.start.replace(/data-list="(?:ordered|bullet)"/, kind) }));
-  const start = old.start.replace(/ (?:start|type)="\w*"|list-style[^;"]*;?/g, '').replace(/<[ou]l/, now.start.slice(0, -1));
+  const start = old.start.replace(/ start="\d*"|list-style[^;"]*;?/g, '').replace(/<[ou]l/, now.start.slice(0, -1));
   return { ...list, blocks, start, end: old.end.replace(/[ou]l>/, now.end.slice(2)) };
 }
 

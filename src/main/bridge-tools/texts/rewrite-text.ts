@@ -5,14 +5,14 @@ import { markdownOf } from './page-markdown.js';
 import { readPage } from './read-page.js';
 import { rewritePage } from './rewrite-page.js';
 import { withThings } from './things.js';
-import { lineHtml, writtenHtml } from './written-html.js';
+import { isMarkdown, lineHtml, writtenHtml } from './written-html.js';
 
 /** HTML that means more than Markdown can say, such as a colour. */
 const MORE_THAN_MARKDOWN =
   /<(?!\/?(?:a|b|br|blockquote|code|del|div|em|h[1-6]|hr|i|img|input|kbd|li|mark|ol|p|pre|s|strong|sub|sup|table|tbody|td|th|thead|tr|u|ul)\b)|<[^>]*\s(?:style|class)=/i;
-/** Markdown can contain tags, too, such as "<br>" in a table, but does not begin with them, nor with words and a list in HTML. */
+/** Markdown can contain tags, too, such as "<br>" in a table. */
 const isWrittenAsHtml = (text: string) =>
-  isHtml(text) && /^\s*<(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)\b|^[^<\n]*<[ou]l>\s*<li>/.test(text);
+  isHtml(text) && /^\s*<(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)\b/.test(text);
 
 /** Code, or an item or a quote of which Markdown would take the next line for a part. */
 const ABOVE_TEXT = /`[^`]*`|(^(?:>|[-*+]\s|\d+[.)]\s).*\n)(?=[^\s>*+\d|#-])/gm;
@@ -20,7 +20,7 @@ const ABOVE_TEXT = /`[^`]*`|(^(?:>|[-*+]\s|\d+[.)]\s).*\n)(?=[^\s>*+\d|#-])/gm;
 export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark)>/.test(text);
   if (!hasTags) return withNames(text).replace(ABOVE_TEXT, (all, line?: string) => (line ? `${line}\n` : all));
-  const isTyped = !isHtml(text) || (!isWrittenAsHtml(text) && /[\n*`[]/.test(text));
+  const isTyped = !isHtml(text) || (!isWrittenAsHtml(text) && isMarkdown(text));
   return withThings(isTyped ? writtenHtml(text) : text, readPage(''));
 }
 

@@ -38,7 +38,11 @@ const escapeText = (text: string) => escapeHtml(text).replaceAll('&quot;', '"').
 
 /** An address as it can stand in Markdown. */
 const plainAddress = (address: string): string =>
-  address.trim().replace(/[^!-~]+|[()<>[\]\\]/gu, signs => encodeURIComponent(signs).replace('(', '%28').replace(')', '%29'));
+  address
+    .trim()
+    .replace(/[^!-~]+|[()<>[\]\\^`{|}"]|%(?![\da-f]{2})/gi, signs =>
+      encodeURIComponent(signs).replace('(', '%28').replace(')', '%29'),
+    );
 
 export const startTagOf = ({ tagName, attrs }: Tree.Element): string =>
   `<${tagName}${attrs.map(({ name, value }) => ` ${name}="${escapeHtml(value)}"`).join('')}>`;
@@ -57,8 +61,8 @@ function markOf(element: Tree.Element, start: string): string | undefined {
   if (id) return `link #qv-${kind === 'task' ? 'task' : 'wiki'}-${id}`;
   const address = plainAddress(element.attrs.find(({ name }) => name === 'href')?.value ?? '');
   const written = unescape(plainAddress(textOf(element)));
-  const isWritten = [written, `mailto:${written}`, written.startsWith('www.') && `http://${written}`].includes(unescape(address));
-  return address && `${isWritten ? 'address' : 'link'} ${address}`;
+  const forms = /^(?:https?:|www\.|[\w.+-]+@)/i.test(written) ? [written, `mailto:${written}`, `http://${written}`] : [];
+  return address && `${forms.includes(unescape(address)) ? 'address' : 'link'} ${address}`;
 }
 
 const PICTURE = /^(?:img|iframe|video|audio|object|embed|oembed|svg|canvas)$/;

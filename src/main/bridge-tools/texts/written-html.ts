@@ -51,6 +51,7 @@ export function lineHtml(text: string): string {
 const BLOCK = /(?<quote>>) ?|(?<level>#{1,6})(?:\s+|$)|(?<rule>([-*_])(?:\s*\4){2,}\s*$)|(?<item>[-*+]|\d{1,9}[.)])(?:\s+|$)/;
 const CODE = /(?<fence>`{3,}|~{3,})\s*(?<language>[\w+#-]*)[^`~]*$/;
 const BEGINNING = new RegExp(`^\\s*(?:${BLOCK.source}|${CODE.source})`);
+export const isMarkdown = (text: string) => /\*\*|\]\(|`/.test(text) || text.split('\n').some(line => BEGINNING.test(line));
 const IS_TOO_DEEP = /^(?:\s*(?:[-*+]\s|\d+[.)]\s|>)){100}/;
 /** New texts of the wiki have no more than these. */
 const WIKI_BEGINNING = /^\s*(?:(?<level>#{1,6})\s+|(?<item>[-*]|\d+[.)])\s+|(?<fence>`{3,})[^`]*$)/;
