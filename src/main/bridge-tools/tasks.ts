@@ -23,9 +23,7 @@ const priority = z
 const title = text(1, 255);
 const points = whole(0).optional();
 const taskFields = {
-  description: optionalText.describe(
-    'Description (supports HTML). Of pictures and of links to wiki pages or tasks, people see only the words',
-  ),
+  description: optionalText.describe('Description (supports HTML). Pictures and links to wiki pages or tasks show as words'),
   priority,
   assigned_to: whole().optional().describe('User id to assign to (see list_users)'),
   due_date: date,
