@@ -58,7 +58,9 @@ function lineMarkdown(line: Block, before = ''): string {
     return readPage(withThings(writtenHtml(isCell ? `| ${text} |\n| --- |` : text), line)).signs.includes(line.signs);
   };
   const escaped = (marks: RegExp, asTags: boolean) =>
-    inBlock(writeLine(withEscapes(words, marks), asTags).replace(/^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?=#+\s*$)/gm, '$&\\'));
+    inBlock(
+      writeLine(withEscapes(words, marks), asTags).replace(/^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?<!#)(?=#+\s*$)/gm, '$&\\'),
+    );
   const plain = inBlock(writeLine(words, false));
   return [plain, escaped(LIKELY, false), escaped(ANY, false)].find(isRight) ?? escaped(ANY, true);
 }
