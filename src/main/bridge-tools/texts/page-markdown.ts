@@ -31,8 +31,9 @@ function writeLine(words: readonly Word[], asTags: boolean): string {
   return line.replace(/\n(?=\n)/g, '<br>');
 }
 
-/** Signs that are likely to be marks, and all that can be some. */
+/** Signs that are likely to be marks, all that can be some, and those that are marks only at the bounds of a line. */
 const [LIKELY, ANY] = [/[\\`*~&]|^_|_$/g, /[\\`*_[\]<>~&!]/g];
+const BOUNDS = /^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?<!#)(?=#+\s*$)/gm;
 
 function withEscapes(words: readonly Word[], marks: RegExp): Word[] {
   return words.map((word, at) => {
@@ -58,9 +59,7 @@ function lineMarkdown(line: Block, before = ''): string {
     return readPage(withThings(writtenHtml(isCell ? `| ${text} |\n| --- |` : text), line)).signs.includes(line.signs);
   };
   const escaped = (marks: RegExp, asTags: boolean) =>
-    inBlock(
-      writeLine(withEscapes(words, marks), asTags).replace(/^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?<!#)(?=#+\s*$)/gm, '$&\\'),
-    );
+    inBlock(writeLine(withEscapes(words, marks), asTags).replace(BOUNDS, '$&\\'));
   const plain = inBlock(writeLine(words, false));
   return [plain, escaped(LIKELY, false), escaped(ANY, false)].find(isRight) ?? escaped(ANY, true);
 }
