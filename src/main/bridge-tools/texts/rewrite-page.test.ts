@@ -50,6 +50,12 @@ test.each<Case>([
     '[a](tel:7) [b](file:///b) <u>c</u> <kbd>d</kbd>',
     '<p><a href="tel:7" rel="x">a</a> <a href="file:///b">b</a> <span><u>c</u></span> <kbd>d</kbd></p>',
   ],
+  [
+    '<p>打开<a href="https://e.test/a">https://e.test/a</a>，<a href="https://e.test/b">https://e.test…</a></p>',
+    '打开https://e.test/a，[https://e.test…](https://e.test/b)',
+    '请打开https://e.test/a，[https://e.test…](https://e.test/b)',
+    '<p>请打开<a href="https://e.test/a">https://e.test/a</a>，<a href="https://e.test/b">https://e.test…</a></p>',
+  ],
   ['<p><code>a</code> <code>b</code> c</p>', '`a` `b` c', '`a` `b` d', '<p><code>a</code> <code>b</code> d</p>'],
   ['<p><b>注意：</b>请看</p>', '**注意：**请看', '**注意：**请看这', '<p><b>注意：</b>请看这</p>'],
   ['<p>a <code>b-c</code></p>', 'a `b-c`', 'a `b-c-d`', '<p>a <code>b-c-d</code></p>'],

@@ -157,18 +157,16 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
     result.push({ ...made, around: type === 'table' ? (like?.around ?? [{ start: '<tbody>', end: '</tbody>' }]) : place });
   }
   // Without its title, nobody would see what is in a collapsed section.
-  const [had, has] = [old, result].map(all =>
-    all.flatMap(({ start, around }) => (start.includes('<summary') ? around.slice(-1) : [])),
-  );
-  return result.map(block => ({ ...block, around: block.around.filter(one => !had!.includes(one) || has!.includes(one)) }));
+  const foldsOf = (all: readonly Block[]) => all.flatMap(({ start, around }) => (/<summary/.test(start) ? around.slice(-1) : []));
+  const [had, has] = [foldsOf(old), foldsOf(result)];
+  return result.map(block => ({ ...block, around: block.around.filter(one => !had.includes(one) || has.includes(one)) }));
 }
 
 /** Only pages that have tick boxes show new ones. */
 const withBoxes = (written: string) =>
-  written.replace(
-    /<li>\[([ x])\] (?=\S)/gi,
-    (_, tick: string) => `<li><input type="checkbox"${tick === ' ' ? '' : ' checked'}> `,
-  );
+  written
+    .replace(/<li>\[ \] (?=\S)/g, '<li><input type="checkbox"> ')
+    .replace(/<li>\[x\] (?=\S)/gi, '<li><input type="checkbox" checked> ');
 
 /** The new HTML of a page, for what an agent has written in its place. */
 export function rewritePage(stored: string, written: string, toHtml?: Editing['toHtml']): string {

@@ -15,9 +15,9 @@ const BOLD = /`[^`]*`|\]\([^)\s]*\)|\bhttps?:\S+|\\.|(?<!\*)\*\*(?=[^\s*])([^*\n
 /** Agents write a few tags, such as "<br>" in a table. All others are a part of the text. */
 const TAG = /^<(?:br ?\/?|\/?(?:b|i|u|s|em|strong|del|sub|sup|kbd|mark))>$/;
 const UNSAFE_ADDRESS = /(?<= (?:href|src)=")(?:javascript|vbscript|data):[^"]*/gi;
-/** The parser knows only English. It finds an address within "jörg@example.com", and puts the signs of other languages into one. */
+/** The parser knows only English. It finds an address within "jörg@example.com", and others do not end before these signs. */
 const HALF_ADDRESS = /(?<=\p{L})<a href="mailto:[^"]*">([^<]*)<\/a>/gu;
-const LONG_ADDRESS = /<a href="[^"]*">(https?:[^<]*?)((?![!-~]|\p{Pd})\p{P}[^<]*)<\/a>/gu;
+const END_OF_ADDRESS = /(?<=(?<!\]\()\bhttps?:[^\s<”’»、。，；：！？（）》」】…]+)(?=[”’»、。，；：！？（）》」】…])/g;
 const tags: HtmlExtension = {
   exit: {
     htmlTextData(token) {
@@ -34,7 +34,8 @@ const MOST_MARKS = 10_000;
 /** The lines of a paragraph, a heading or a cell. For the parser, they are one heading with tabs, which can contain no blocks. */
 export function lineHtml(text: string): string {
   const withBold = text.trim().replace(BOLD, (all, bold?: string) => (bold ? `<strong>${bold}</strong>` : all));
-  const line = withBold.replaceAll('\t', ' ').replace(/(?<!\s)\s*\n\s*/g, '\t');
+  const apart = withBold.replace(END_OF_ADDRESS, '\u2029');
+  const line = apart.replace(/(?<!\s)\s*\n\s*|\t/g, blank => (blank === '\t' ? ' ' : '\t'));
   const marks = line.match(/[*_~`[<&\\@]|:\/\/|www\./gi)?.length ?? 0;
   const isParsed = marks > 0 && marks < MOST_MARKS;
   const html = isParsed ? micromark(`# ${line} #`, options).slice('<h1>'.length, -'</h1>'.length) : escapeHtml(line);
@@ -42,7 +43,7 @@ export function lineHtml(text: string): string {
     .replaceAll('\t', '<br>')
     .replace(UNSAFE_ADDRESS, '')
     .replace(HALF_ADDRESS, '$1')
-    .replace(LONG_ADDRESS, '<a href="$1">$1</a>$2')
+    .replaceAll('\u2029', '')
     .replace(/<(?!br)(\w+)>(?![^]*<\/\1>)/g, '&lt;$1&gt;')
     .replace(/<a href="(#qv-[^"]*)">/g, (_, address: string) => linkTo(address));
 }
