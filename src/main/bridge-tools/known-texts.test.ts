@@ -35,7 +35,7 @@ function withPage(content: string) {
 
 const changed = (reader: string) => `The text changed since you read it. Read it again with ${reader}, and retry.`;
 
-const LINES = Array.from({ length: 3000 }, (_, n) => `<p>Line <b>${n}</b></p>`).join('');
+const LINES = Array.from({ length: 2000 }, (_, n) => `<p>Line <b>${n}</b></p>`).join('');
 const WORDS = Array.from({ length: 3000 }, (_, n) => `word${n}`).join(' ');
 
 test.each<[what: string, stored: string, edit: (read: string) => string, saved: string]>([
@@ -62,7 +62,7 @@ test('an agent corrects a long comment of which it has read the beginning, or al
 
   const { body } = (await agent.call('get_task_comment', COMMENT)) as { body: string };
   await agent.read();
-  await write(body.replace('**2999**', 'the end'));
+  await write(body.replace('**1999**', 'the end'));
   expect(comment.body).toMatch(/<p>Line the end<\/p>$/);
   await write(WORDS);
   await write((await agent.read()).recent_comments[0]!.body.replace('word5', 'step5'));
@@ -70,6 +70,11 @@ test('an agent corrects a long comment of which it has read the beginning, or al
   await write('Short');
   expect(comment.body).toBe('<p>Short</p>');
 
+  await write(LINES.slice(0, LINES.indexOf('<p>Line <b>400<')));
+  await write((await agent.read()).recent_comments[0]!.body.replaceAll('Line', 'Zeile')); // with the dots, but in other words
+  expect(comment.body).toMatch(/^<p>Zeile <b>0<.*<p>Line <b>399<\/b><\/p>$/);
+
+  await write('Short');
   const log = `${'Line\n'.repeat(799)}... and 12 more lines\nEnd`; // it has its own dots where lists cut it
   await write(log);
   await agent.read();
@@ -169,7 +174,7 @@ test('a wiki page that an agent replaces keeps its end if the agent could not re
   await expect(replace(beginning)).rejects.toThrow('over the agent wiki page limit');
   table.settings.set({ agentWikiPageLimit: 200_000 });
   await replace(beginning);
-  expect(page.content).toContain('<p>Line <b>2999</b></p>');
+  expect(page.content).toContain('<p>Line <b>1999</b></p>');
 });
 
 test('an agent that has read a text can remove its pictures, and is told so', async () => {

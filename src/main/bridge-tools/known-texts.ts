@@ -4,14 +4,15 @@ import { createHash } from 'node:crypto';
 import { cut } from '../../contract/text.js';
 import type { ToolName } from '../../contract/tool-verbs.js';
 import type { KnownText, ToolClient } from './client.js';
+import { isWrittenAsHtml } from './texts/rewrite-text.js';
 import { withPictures } from './texts/things.js';
 
 /** So many characters before a cut tell its three dots from others. */
 const TAIL = 20;
 /** Nobody gives agents less than this of a text that is longer. */
 const SHORTEST_CUT = 1000;
-/** Agents also end a block of code before the dots. */
-const DOTS = /^\s*(?:`{3,}\s*)?(?:\.{3}|…)/;
+/** Agents also end a block of code before the dots, or behind them. */
+const DOTS = /^\s*(?:`{3,}\s*)?(?:\.{3}|…)(?:\n`{3,}(?=\n|$))?/;
 
 /** Names a text that agents read and write, by the tool that gives it and the id of its record. */
 interface TextOf {
@@ -51,11 +52,11 @@ function withEnd(written: string, { text, read }: StoredText, { unread, isWhole 
   const beginning = text.slice(0, -unread).trimEnd();
   const end = text.slice(beginning.length);
   const tail = beginning.slice(-TAIL);
-  const own = written.startsWith('<') ? read(written) : written;
+  const own = isWrittenAsHtml(written) ? read(written) : written;
   const cutAt = own.lastIndexOf(tail) + tail.length;
   const after = own.slice(cutAt);
   if (cutAt >= TAIL && DOTS.test(after) && !DOTS.test(end)) return own.slice(0, cutAt) + end + after.replace(DOTS, '');
-  if (isWhole) return written;
+  if (isWhole && !/(?:\.{3}|…)\s*$/.test(own)) return written;
   const kept = own.trimEnd().replace(/\s?(?:\.{3}|…)$/, '');
   return kept + (kept.endsWith(tail) ? '' : '\n') + end;
 }

@@ -249,6 +249,14 @@ const cases: ToolCall[] = [
       answer: { author: 'Ann Lee', body: 'Done **now**' },
     },
   ],
+  [
+    'add_task_comment',
+    { task_id: '4', body: '> Is it slow?\nYes.\n1. a\nb\n2. c\n\n[Owner]: Ann\n`> x\ny`' },
+    {
+      sent: [expect.stringContaining(`POST ${TASK}/4/comments`)],
+      answer: { body: '> Is it slow?\n\nYes.\n1. a\nb\n2. c\n\n\\[Owner]: Ann\n`> x\ny`' }, // each line is shown, and in its place
+    },
+  ],
   ['get_task_comment', { task_id: '4', comment_id: 99 }, { sent: [READ], error: 'Comment 99 was not found on this task.' }],
   [
     'update_task_comment',

@@ -5,7 +5,6 @@ import type { Tag, Word } from './words.js';
 /** With more changes than these, a comparison would take seconds. Then all is new. */
 const MOST_CHANGES = 2000;
 
-const textsOf = (words: readonly Word[]) => words.map(({ text }) => text);
 const isSeen = ({ marks }: Word, { mark = '' }: Tag) => marks.includes(mark) || mark.startsWith('address');
 
 /** Puts the marks of a word inside the elements that agents do not see around some old words: itself, or those in its place. */
@@ -26,7 +25,7 @@ export function editWords(all: readonly Word[], written: readonly Word[]): Word[
   const end = all.findLastIndex(({ text }) => text) + 1;
   /** What stands behind the last word, such as an empty line. */
   const [rest, tail] = [all.slice(0, end), all.slice(end)];
-  const parts = diffArrays(textsOf(rest), textsOf(now), { maxEditLength: MOST_CHANGES }) ?? [
+  const parts = diffArrays(rest, now, { maxEditLength: MOST_CHANGES, comparator: (a, b) => a.text === b.text }) ?? [
     { removed: true, added: false, count: rest.length },
     { removed: false, added: true, count: now.length },
   ];

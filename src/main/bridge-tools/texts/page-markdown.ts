@@ -31,9 +31,10 @@ function writeLine(words: readonly Word[], asTags: boolean): string {
   return line.replace(/\n(?=\n)/g, '<br>');
 }
 
-/** Signs that are likely to be marks, all that can be some, and those that are marks only at the bounds of a line. */
+/** Signs that are likely to be marks, all that can be some, and those at the bounds of a line. Most lines have none. */
 const [LIKELY, ANY] = [/[\\`*~&]|^_|_$/g, /[\\`*_[\]<>~&!]/g];
 const BOUNDS = /^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?<!#)(?=#+\s*$)/gm;
+const PLAIN = /^(?!\d+[.)])[\p{L}\p{N}][\p{L}\p{N} ,.:;()'"’–-]*$/u;
 
 function withEscapes(words: readonly Word[], marks: RegExp): Word[] {
   return words.map((word, at) => {
@@ -41,7 +42,8 @@ function withEscapes(words: readonly Word[], marks: RegExp): Word[] {
     const isHarmless = (word.text === '*' && !before && !next) || (word.text === '&' && later !== ';');
     const isTyped = !word.isMarkdown && !word.marks.includes('`') && !(isHarmless && marks === LIKELY);
     // Behind a plain address, an escape would belong to it.
-    if (marks === ANY && /^https?:/.test(word.text)) return { ...word, text: `[${word.text}](${word.text})` };
+    const isAddress = marks === ANY && /^https?:/.test(word.text) && !/`|link/.test(word.marks.join());
+    if (isAddress) return { ...word, text: `[${word.text}](${word.text})` };
     return isTyped ? { ...word, text: word.text.replace(marks, '\\$&') } : word;
   });
 }
@@ -61,6 +63,7 @@ function lineMarkdown(line: Block, before = ''): string {
   const escaped = (marks: RegExp, asTags: boolean) =>
     inBlock(writeLine(withEscapes(words, marks), asTags).replace(BOUNDS, '$&\\'));
   const plain = inBlock(writeLine(words, false));
+  if (PLAIN.test(plain)) return plain;
   return [plain, escaped(LIKELY, false), escaped(ANY, false)].find(isRight) ?? escaped(ANY, true);
 }
 

@@ -163,6 +163,24 @@ test.each<Case>([
     `**a**\n${'-'.repeat(120)}\n\nb | c\n--- | ---\nd | e`,
     '<p><strong>a</strong></p><hr><table><thead><tr><th>b</th><th>c</th></tr></thead><tbody><tr><td>d</td><td>e</td></tr></tbody></table>',
   ],
+  [
+    '<ol><li>a</li><li>b</li></ol><details><summary>c</summary><ol><li>d</li><li>e</li></ol></details>',
+    '1. a\n2. b\n\nc\n\n1. d\n2. e',
+    '1. a\n2. b\n\nc\n\n1. d\n2. e\n\n## f\n\ng',
+    '<ol><li>a</li><li>b</li></ol><details><summary>c</summary><ol><li>d</li><li>e</li></ol></details><h2>f</h2><p>g</p>',
+  ],
+  [
+    '<details><summary>a</summary><p>b</p></details>',
+    'a\n\nb',
+    '**`c/**/*.d`**: e\n\na\n\nb\n\n## f',
+    '<p><strong><code>c/**/*.d</code></strong>: e</p><details><summary>a</summary><p>b</p></details><h2>f</h2>',
+  ],
+  [
+    '<div class="wkd-tabs"><div class="wkd-tab"><ul><li>a</li><li>b</li></ul></div><div class="wkd-tab"><ul><li>c</li><li>d</li></ul></div></div>',
+    '- a\n- b\n\n* c\n* d',
+    '- a\n- b\n\n- c\n- d e',
+    '<div class="wkd-tabs"><div class="wkd-tab"><ul><li>a</li><li>b</li></ul></div><div class="wkd-tab"><ul><li>c</li><li>d e</li></ul></div></div>',
+  ],
   // code
   ['<pre>a\n  b</pre>', '```\na\n  b\n```', '```js\na*b*c\n  b\n```', '<pre>a*b*c\n  b</pre>'],
   ['<p>a</p><pre>  b</pre>', 'a\n\n```\n  b\n```', 'a\n```\n    b\n```\n## c', '<p>a</p><pre>    b</pre><h2>c</h2>'],

@@ -28,8 +28,8 @@ const layoutOf = (words: readonly Word[]) => words.map(({ text, html }) => (html
 function editLine(old: Block, now: Block, { blocks }: Editing): Block {
   const { type, number, signs } = now;
   // The elements in code belong to its form.
-  const code = now.words.map(word => ({ ...word, tags: [] }));
-  const written = type === 'code' ? code : (blocks.get(signsOf(now.words)) ?? now).words;
+  const written =
+    type === 'code' ? now.words.map(word => ({ ...word, tags: [] })) : (blocks.get(signsOf(now.words)) ?? now).words;
   const isSame = signsOf(old.words) === signsOf(written);
   const edited = isSame ? old.words : editWords(old.words, written);
   const words = layoutOf(edited) === layoutOf(old.words) ? edited : written;
@@ -113,10 +113,10 @@ function fresh(block: Block, editing: Editing): Block {
 /** The elements around a block that is new between two others. At an end of the text, these are the ones around all of it. */
 function placeBetween(above: Block | undefined, below: Block | undefined, old: readonly Block[], isHeading: boolean) {
   const sharedWith = (one: readonly Wrapper[], other: readonly Wrapper[]) => one.slice(0, sharedBy(one, other));
-  const all = old.length > 1 ? sharedWith(old[0]!.around, old.at(-1)!.around) : [];
+  const all = old.length > 1 && !/<summary/.test(old[0]!.start) ? sharedWith(old[0]!.around, old.at(-1)!.around) : [];
   const shared = sharedWith(above?.around ?? all, below?.around ?? all);
-  if (!shared.slice(-1).some(isStrict) && (isHeading || !below?.start.includes('<summary'))) return shared;
-  // Between two tabs, a heading belongs to the second, and all else to the first. So do texts between two collapsed sections.
+  if (!shared.slice(-1).some(isStrict)) return shared;
+  // Between two tabs, a heading belongs to the second, and all else to the first.
   const beside = ((isHeading && below) || above)?.around ?? all;
   const inside = beside.findIndex((wrapper, at) => at >= shared.length && !isStrict(wrapper)) + 1;
   return inside > 0 ? beside.slice(0, inside) : shared.slice(0, shared.findLastIndex(wrapper => !isStrict(wrapper)) + 1);
@@ -137,21 +137,19 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
       result.push({ ...edit(origin.block, block, editing), around: origin.block.around });
       continue;
     }
-    const beside = [
-      origins.findLastIndex((other, nth) => nth < at && other?.isHome),
-      origins.findIndex((other, nth) => nth > at && other?.isHome),
-    ];
-    const [above, below] = beside.map(nth => origins[nth]?.block);
+    const before = origins.findLastIndex((other, nth) => nth < at && other?.isHome);
+    const behind = origins.findIndex((other, nth) => nth > at && other?.isHome);
+    const [above, below] = [before, behind].map(nth => origins[nth]?.block);
     const own = origin?.block.around.filter(wrapper => !homes.has(wrapper) && !isPart(wrapper)) ?? [];
     // A new item, row or cell is a copy of one beside it.
     const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? below ?? old[0]) : undefined;
     const form = origin?.block ?? (like && formOf(like));
     const made = form ? edit(form, block, editing) : fresh(block, editing);
     // A paragraph that is split in two, or becomes a list, stays where it was.
-    const words = signsOf(block.words);
-    const split = beside.find(nth => words && origins[nth]?.block.signs.includes(words) && !now[nth]!.signs.includes(words));
+    const words = signsOf(block.words) || '\0'; // a list has none
+    const split = [before, behind].find(nth => origins[nth]?.block.signs.includes(words) && !now[nth]!.signs.includes(words));
     const gone = old.slice(above && old.indexOf(above) + 1, below && old.indexOf(below)).find(other => !kept.has(other));
-    const isHeading = block.type === 'heading' && beside[1] === at + 1;
+    const isHeading = /^\uE004heading|:\uE005$/.test(block.signs) && behind === at + 1;
     const source = origin || isHeading ? undefined : (origins[split ?? -1]?.block ?? gone);
     const place = source?.around ?? [...placeBetween(above, below, old, isHeading), ...own];
     result.push({ ...made, around: type === 'table' ? (like?.around ?? [{ start: '<tbody>', end: '</tbody>' }]) : place });

@@ -11,15 +11,15 @@ import { isMarkdown, lineHtml, writtenHtml } from './written-html.js';
 const MORE_THAN_MARKDOWN =
   /<(?!\/?(?:a|b|br|blockquote|code|del|div|em|h[1-6]|hr|i|img|input|kbd|li|mark|ol|p|pre|s|strong|sub|sup|table|tbody|td|th|thead|tr|u|ul)\b)|<[^>]*\s(?:style|class)=/i;
 /** Markdown can contain tags, too, such as "<br>" in a table. */
-const isWrittenAsHtml = (text: string) =>
+export const isWrittenAsHtml = (text: string) =>
   isHtml(text) && /^\s*<(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)\b/.test(text);
 
-/** Code, or an item or a quote of which Markdown would take the next line for a part. */
-const ABOVE_TEXT = /`[^`]*`|(^(?:>|[-*+]\s|\d+[.)]\s).*\n)(?=[^\s>*+\d|#-])/gm;
+/** Below a bullet or a quote, Markdown would take the next line for a part of it. "[Owner]: Ann" would not be shown at all. */
+const UNCLEAR = /`[^`]*`|(^(?:>|[-*+]\s).*\n)(?=[^\s>*+\d|#-])|^(?=\[[^\]\n]+\]:(?!\s*<?http))/gm;
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark)>/.test(text);
-  if (!hasTags) return withNames(text).replace(ABOVE_TEXT, (all, line?: string) => (line ? `${line}\n` : all));
+  if (!hasTags) return withNames(text).replace(UNCLEAR, (all, above?: string) => (above ? `${above}\n` : all || '\\'));
   const isTyped = !isHtml(text) || (!isWrittenAsHtml(text) && isMarkdown(text));
   return withThings(isTyped ? writtenHtml(text) : text, readPage(''));
 }
@@ -28,7 +28,8 @@ export function newText(text: string): string {
 export function rewriteText(stored: string, text: string): string {
   if (!isHtml(stored)) return newText(text);
   const isWritten = isWrittenAsHtml(text);
-  return isWritten && MORE_THAN_MARKDOWN.test(text) ? text : rewritePage(stored, isWritten ? text : writtenHtml(text));
+  if (isWritten && MORE_THAN_MARKDOWN.test(text)) return withThings(text, readPage(stored));
+  return rewritePage(stored, isWritten ? text : writtenHtml(text));
 }
 
 /** An agent's new text for a page of the wiki, in which new lists, tables and quotes look as in its other texts. */

@@ -23,9 +23,8 @@ const thingsOf = ({ words, blocks }: Block): Thing[] => [
 export function withThings(written: string, page: Block): string {
   const things = thingsOf(page);
   // Agents also write "@Bo Ray" without its address. That is the mention, unless somebody has only typed the name there.
-  const isTyped = (name: string) => new RegExp(`(?<!\\[)${inPattern(name)}`).test(page.signs);
-  const people = things.filter(({ isPicture, name }) => !isPicture && name.startsWith('@') && !isTyped(name));
-  const names = people.map(({ name }) => inPattern(name)).toSorted((a, b) => b.length - a.length);
+  const people = things.filter(({ isPicture, name }) => !isPicture && name.startsWith('@')).map(({ name }) => inPattern(name));
+  const names = people.filter(name => !new RegExp(`(?<!\\[)${name}`).test(page.signs)).toSorted((a, b) => b.length - a.length);
   const person = `<a href="(#qv-person-[^"]*)">([^]*?)</a>|<(a|code|pre)\\b[^]*?</\\3>|<[^>]*>`;
   const pattern = new RegExp(`${person}|(${names.join('|') || '(?!)'})(?![\\p{Script=Latin}\\p{N}])`, 'gu');
   return written
@@ -37,8 +36,7 @@ export function withThings(written: string, page: Block): string {
       const address = (alone ?? inLine).replaceAll('&amp;', '&');
       const old = things.find(thing => thing.address === address)?.html;
       if (old === undefined) return address.startsWith('#qv-') ? '' : all;
-      const title = / alt="[^"]*"/.exec(all)?.[0];
-      const picture = title && old.startsWith('<img') ? old.replace(/ alt="[^"]*"/, () => title) : old;
+      const picture = old.replace(/(?<=^<img.*) alt="[^"]*"/, alt => / alt="[^"]*"/.exec(all)?.[0] ?? alt);
       // A drawing is a block of its own.
       return alone === undefined || picture.startsWith('<div') ? picture : `<p>${picture}</p>`;
     });

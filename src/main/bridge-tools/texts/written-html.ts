@@ -11,13 +11,12 @@ export function linkTo(address: string): string {
 }
 
 /** Markdown knows no bold words between a sign and a letter, as in "**Note:**next", but agents do, above all in Chinese. */
-const BOLD = /`[^`]*`|\]\([^)\s]*\)|\bhttps?:\S+|\\.|(?<!\*)\*\*(?=[^\s*])([^*\n]+)(?<!\s)\*\*/g;
+const BOLD = /`[^`]*`|\]\([^)\s]*\)|\bhttps?:\S+|\\.|(?<!\*)\*\*(?=[^\s*])((?:`[^`]*`|[^*\n`])+)(?<![\s\\])\*\*/g;
 /** Agents write a few tags, such as "<br>" in a table. All others are a part of the text. */
 const TAG = /^<(?:br ?\/?|\/?(?:b|i|u|s|em|strong|del|sub|sup|kbd|mark))>$/;
 const UNSAFE_ADDRESS = /(?<= (?:href|src)=")(?:javascript|vbscript|data):[^"]*/gi;
-/** The parser knows only English. It finds an address within "jörg@example.com", and others do not end before these signs. */
-const HALF_ADDRESS = /(?<=\p{L})<a href="mailto:[^"]*">([^<]*)<\/a>/gu;
-const END_OF_ADDRESS = /(?<=(?<!\]\()\bhttps?:[^\s<”’»、。，；：！？（）》」】…]+)(?=[”’»、。，；：！？（）》」】…])/g;
+/** For the parser, these signs of other languages belong to an address. */
+const ADDRESS = /(?<!\]\(|<)\bhttps?:[^\s<”’»、。，；：！？（）》」】…]+(?=[”’»、。，；：！？（）》」】…])/g;
 const tags: HtmlExtension = {
   exit: {
     htmlTextData(token) {
@@ -34,7 +33,7 @@ const MOST_MARKS = 10_000;
 /** The lines of a paragraph, a heading or a cell. For the parser, they are one heading with tabs, which can contain no blocks. */
 export function lineHtml(text: string): string {
   const withBold = text.trim().replace(BOLD, (all, bold?: string) => (bold ? `<strong>${bold}</strong>` : all));
-  const apart = withBold.replace(END_OF_ADDRESS, '\u2029');
+  const apart = withBold.replace(ADDRESS, '$&\u2029');
   const line = apart.replace(/(?<!\s)\s*\n\s*|\t/g, blank => (blank === '\t' ? ' ' : '\t'));
   const marks = line.match(/[*_~`[<&\\@]|:\/\/|www\./gi)?.length ?? 0;
   const isParsed = marks > 0 && marks < MOST_MARKS;
@@ -42,7 +41,6 @@ export function lineHtml(text: string): string {
   return html
     .replaceAll('\t', '<br>')
     .replace(UNSAFE_ADDRESS, '')
-    .replace(HALF_ADDRESS, '$1')
     .replaceAll('\u2029', '')
     .replace(/<(?!br)(\w+)>(?![^]*<\/\1>)/g, '&lt;$1&gt;')
     .replace(/<a href="(#qv-[^"]*)">/g, (_, address: string) => linkTo(address));
@@ -50,7 +48,7 @@ export function lineHtml(text: string): string {
 
 /** What a line begins with: a quote, a heading, a divider, an item or code. "```npm test```" is a text. */
 const BLOCK = /(?<quote>>) ?|(?<level>#{1,6})(?:\s+|$)|(?<rule>([-*_])(?:\s*\4){2,}\s*$)|(?<item>[-*+]|\d{1,9}[.)])(?:\s+|$)/;
-const CODE = /(?<fence>`{3,}|~{3,})\s*(?<language>[\w+#-]*)[^`~]*$/;
+const CODE = /(?<fence>`{3,}(?!.*`)|~{3,})\s*(?<language>[\w+#-]*)/;
 const BEGINNING = new RegExp(`^\\s*(?:${BLOCK.source}|${CODE.source})`);
 export const isMarkdown = (text: string) => /\*\*|\]\(|`/.test(text) || text.split('\n').some(line => BEGINNING.test(line));
 const IS_TOO_DEEP = /^(?:\s*(?:[-*+]\s|\d+[.)]\s|>)){100}/;
@@ -103,6 +101,7 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
     if (item) {
       const list = /\d/.test(item) ? 'ol' : 'ul';
       kind = isWiki ? list : item.replace(/\d+/, '');
+      const isTight = kind === above && lines[at - 2]!.trim();
       // Code or a list between two steps ends their list, and the next one has to count on.
       if (kind === above) html.pop();
       else html.push(list === 'ul' || parseInt(item) === 1 ? `<${list}>` : `<ol start="${parseInt(item)}">`);
@@ -111,6 +110,8 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
       const inside = isWiki ? toInline(text.trim()) : blocksHtml([text, ...without(more, width)].join('\n'), toInline).join('');
       put('li', inside.replace(/^<p>((?:(?!<\/p>)[^])*)<\/p>(?!<p>)/, '$1'));
       html.push(`</${list}>`);
+      // If the items above had none between them, a blank line begins another list, as in the next tab.
+      if (isTight && more.at(-1)?.trim() === '') kind = '';
     } else if (fence) {
       const code = take(other => !other.trim().startsWith(fence) || other.trim().replaceAll(fence[0]!, '') !== '');
       at++;
