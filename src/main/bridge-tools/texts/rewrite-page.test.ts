@@ -53,8 +53,8 @@ test.each<Case>([
   [
     '<p>打开<a href="https://e.test/a">https://e.test/a</a>，<a href="https://e.test/b">https://e.test…</a></p>',
     '打开https://e.test/a，[https://e.test…](https://e.test/b)',
-    '请打开https://e.test/a，[https://e.test…](https://e.test/b)',
-    '<p>请打开<a href="https://e.test/a">https://e.test/a</a>，<a href="https://e.test/b">https://e.test…</a></p>',
+    '请打开https://e.test/a，[https://e.test…](https://e.test/b) `Größe@2x` jörg@e.test',
+    '<p>请打开<a href="https://e.test/a">https://e.test/a</a>，<a href="https://e.test/b">https://e.test…</a> <code>Größe@2x</code> jörg@e.test</p>',
   ],
   ['<p><code>a</code> <code>b</code> c</p>', '`a` `b` c', '`a` `b` d', '<p><code>a</code> <code>b</code> d</p>'],
   ['<p><b>注意：</b>请看</p>', '**注意：**请看', '**注意：**请看这', '<p><b>注意：</b>请看这</p>'],

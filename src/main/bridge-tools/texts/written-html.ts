@@ -15,7 +15,7 @@ const BOLD = /`[^`]*`|\]\([^)\s]*\)|\bhttps?:\S+|\\.|(?<!\*)\*\*(?=[^\s*])((?:`[
 /** Agents write a few tags, such as "<br>" in a table. All others are a part of the text. */
 const TAG = /^<(?:br ?\/?|\/?(?:b|i|u|s|em|strong|del|sub|sup|kbd|mark))>$/;
 const UNSAFE_ADDRESS = /(?<= (?:href|src)=")(?:javascript|vbscript|data):[^"]*/gi;
-/** For the parser, these signs of other languages belong to an address. */
+/** The parser knows only English: for it, these signs belong to an address, and one stands within "jörg@example.com". */
 const ADDRESS = /(?<!\]\(|<)\bhttps?:[^\s<”’»、。，；：！？（）》」】…]+(?=[”’»、。，；：！？（）》」】…])/g;
 const tags: HtmlExtension = {
   exit: {
@@ -33,7 +33,7 @@ const MOST_MARKS = 10_000;
 /** The lines of a paragraph, a heading or a cell. For the parser, they are one heading with tabs, which can contain no blocks. */
 export function lineHtml(text: string): string {
   const withBold = text.trim().replace(BOLD, (all, bold?: string) => (bold ? `<strong>${bold}</strong>` : all));
-  const apart = withBold.replace(ADDRESS, '$&\u2029');
+  const apart = withBold.replace(ADDRESS, '$&\u2029').replace(/(?<=[^\s!-~][\w.+-]*)(?=@)/g, '\u2029');
   const line = apart.replace(/(?<!\s)\s*\n\s*|\t/g, blank => (blank === '\t' ? ' ' : '\t'));
   const marks = line.match(/[*_~`[<&\\@]|:\/\/|www\./gi)?.length ?? 0;
   const isParsed = marks > 0 && marks < MOST_MARKS;
@@ -48,7 +48,7 @@ export function lineHtml(text: string): string {
 
 /** What a line begins with: a quote, a heading, a divider, an item or code. "```npm test```" is a text. */
 const BLOCK = /(?<quote>>) ?|(?<level>#{1,6})(?:\s+|$)|(?<rule>([-*_])(?:\s*\4){2,}\s*$)|(?<item>[-*+]|\d{1,9}[.)])(?:\s+|$)/;
-const CODE = /(?<fence>`{3,}(?!.*`)|~{3,})\s*(?<language>[\w+#-]*)/;
+const CODE = /(?<fence>`{3,}(?!.*`)|~{3,}(?!.*~))\s*(?<language>[\w+#-]*)/;
 const BEGINNING = new RegExp(`^\\s*(?:${BLOCK.source}|${CODE.source})`);
 export const isMarkdown = (text: string) => /\*\*|\]\(|`/.test(text) || text.split('\n').some(line => BEGINNING.test(line));
 const IS_TOO_DEEP = /^(?:\s*(?:[-*+]\s|\d+[.)]\s|>)){100}/;
