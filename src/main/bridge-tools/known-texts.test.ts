@@ -36,6 +36,7 @@ function withPage(content: string) {
 const changed = (reader: string) => `The text changed since you read it. Read it again with ${reader}, and retry.`;
 
 const LINES = Array.from({ length: 2000 }, (_, n) => `<p>Line <b>${n}</b></p>`).join('');
+const CODE = `<p>a</p><pre>${'line\n'.repeat(9000)}end</pre><p>b</p>`;
 const WORDS = Array.from({ length: 3000 }, (_, n) => `word${n}`).join(' ');
 
 test.each<[what: string, stored: string, edit: (read: string) => string, saved: string]>([
@@ -43,6 +44,8 @@ test.each<[what: string, stored: string, edit: (read: string) => string, saved: 
   ['a corrected word of one long line', WORDS, read => read.replace('word5', 'step5'), WORDS.replace('word5', 'step5')],
   ['no dots', LINES, read => read.replace(/\n\.\.\.$/, ''), LINES],
   ['a section behind the dots', LINES, read => `${read}\r\n\r\n## More`, `${LINES}<h2>More</h2>`],
+  ['the end of the code in which it was cut', CODE, read => read.replace(/\n\.\.\.$/, '\n```'), CODE],
+  ['that and a section', CODE, read => `${read}\n\`\`\`\n\n## More`, `${CODE}<h2>More</h2>`],
   ['a new text', WORDS, () => '<p>New</p>', `New\n${WORDS.slice(20_000)}`],
 ])('the end of a long description that an agent has not read stays if it writes %s', async (_, stored, edit, saved) => {
   const task = withDescription(stored);
@@ -74,7 +77,9 @@ test('an agent corrects a long comment of which it has read the beginning, or al
   await write((await agent.read()).recent_comments[0]!.body.replaceAll('Line', 'Zeile')); // with the dots, but in other words
   expect(comment.body).toMatch(/^<p>Zeile <b>0<.*<p>Line <b>399<\/b><\/p>$/);
 
-  await write('Short');
+  await agent.read();
+  for (const text of ['Short', 'Deploying now...']) await write(text);
+  expect(comment.body).toBe('<p>Deploying now...</p>');
   const log = `${'Line\n'.repeat(799)}... and 12 more lines\nEnd`; // it has its own dots where lists cut it
   await write(log);
   await agent.read();

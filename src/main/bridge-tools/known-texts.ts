@@ -11,8 +11,9 @@ import { withPictures } from './texts/things.js';
 const TAIL = 20;
 /** Nobody gives agents less than this of a text that is longer. */
 const SHORTEST_CUT = 1000;
-/** Agents also end a block of code before the dots, or behind them. */
-const DOTS = /^\s*(?:`{3,}\s*)?(?:\.{3}|…)(?:\n`{3,}(?=\n|$))?/;
+/** Agents also end a block of code before the dots, behind them, or in their place. */
+const DOTS = /^\s*(?:`{3,}\s*$|(?:`{3,}\s*)?(?:\.{3}|…)(?:\s*\n\s*`{3,}(?=\n|$))?)/;
+const LINE_OF_DOTS = /\s*^(?:\.{3}|…)$/m;
 
 /** Names a text that agents read and write, by the tool that gives it and the id of its record. */
 interface TextOf {
@@ -56,7 +57,9 @@ function withEnd(written: string, { text, read }: StoredText, { unread, isWhole 
   const cutAt = own.lastIndexOf(tail) + tail.length;
   const after = own.slice(cutAt);
   if (cutAt >= TAIL && DOTS.test(after) && !DOTS.test(end)) return own.slice(0, cutAt) + end + after.replace(DOTS, '');
-  if (isWhole && !/(?:\.{3}|…)\s*$/.test(own)) return written;
+  // In other words, such as a translation, the dots still have a line of their own.
+  if (LINE_OF_DOTS.test(own) && !LINE_OF_DOTS.test(text)) return own.replace(LINE_OF_DOTS, () => end);
+  if (isWhole) return written;
   const kept = own.trimEnd().replace(/\s?(?:\.{3}|…)$/, '');
   return kept + (kept.endsWith(tail) ? '' : '\n') + end;
 }
@@ -99,6 +102,7 @@ export const saveText = <Answer extends object>(
     const next = { ...known, hashes: [hash, newHash] };
     client.knownTexts.set(keyOf(client, of), next);
     const answer = await save(stored);
+    if (text === own) next.unread = 0;
     next.hashes = known.isWhole ? [newHash] : []; // only reading shows an agent where its text ends now
     const notes = [
       text !== own && `What you had not read of the text was kept. See ${of.reader}.`,

@@ -49,20 +49,22 @@ export function originsOf(old: readonly Block[], now: readonly Block[]): (Origin
   };
   const equal = new Map<string, Block[]>();
   for (const block of old) equal.set(block.signs, [...(equal.get(block.signs) ?? []), block]);
-  for (const [at, { signs }] of now.entries()) pair(at, equal.get(signs)?.shift());
+  const places = new Map(old.map((block, nth) => [block, nth]));
+  /** Most likely, it is the one before that of the next block. */
+  const likely = (at: number) => old[(places.get(origins.slice(at).find(Boolean)!) ?? old.length) - 1];
+  for (const at of [...now.keys()].toReversed()) {
+    const [next, { signs }] = [likely(at), now[at]!];
+    pair(at, next?.signs === signs ? next : equal.get(signs)?.find(block => free.has(block)));
+  }
 
   // Cells do not change places only because they share a word.
   if (now[0]?.type === 'tableCell' && old.length === now.length) for (const at of now.keys()) if (!origins[at]) pair(at, old[at]);
 
-  const places = new Map(old.map((block, nth) => [block, nth]));
   for (const test of [isAlike, isSameKind]) {
     const open = [...origins.keys()].filter(at => !origins[at]).toReversed();
     const others = test === isAlike && open.length * free.size <= MOST_CHANGES ** 2 ? [...free].toReversed() : [];
     for (const at of open) {
-      // Most likely, it is the one before that of the next block.
-      const next = origins.slice(at).find(Boolean);
-      const above = old[(next ? places.get(next)! : old.length) - 1];
-      const found = [above, ...others].find(block => block && free.has(block) && test(block, now[at]!));
+      const found = [likely(at), ...others].find(block => block && free.has(block) && test(block, now[at]!));
       pair(at, found);
     }
   }

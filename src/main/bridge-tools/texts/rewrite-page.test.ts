@@ -215,6 +215,12 @@ test.each<Case>([
     'c\n\n## d\n\nb',
     '<div class="wkd-tabs"><div class="wkd-tab"><p>c</p></div><div class="wkd-tab"><h2>d</h2><p>b</p></div></div>',
   ],
+  [
+    '<div class="wkd-tabs"><div class="wkd-tab"><p>a</p><p>b</p></div><div class="wkd-tab"><p>c</p><p>b</p></div></div><p>d</p>',
+    'a\n\nb\n\nc\n\nb\n\nd',
+    'c\n\nb\n\nd',
+    '<div class="wkd-tabs"><div class="wkd-tab"><p>c</p><p>b</p></div></div><p>d</p>',
+  ],
   [`<p>a</p><p>${LINK}</p>`, `a\n\n${LINK_TEXT}`, `## a\n${LINK_TEXT}`, `<h2>a</h2><p>${LINK}</p>`],
   [
     `<h2>a</h2><div class="d"><p>${LINK}</p><p>c</p></div><h2>e</h2>`,

@@ -8,8 +8,7 @@ import { withThings } from './things.js';
 import { isMarkdown, lineHtml, writtenHtml } from './written-html.js';
 
 /** HTML that means more than Markdown can say, such as a colour. */
-const MORE_THAN_MARKDOWN =
-  /<(?!\/?(?:a|b|br|blockquote|code|del|div|em|h[1-6]|hr|i|img|input|kbd|li|mark|ol|p|pre|s|strong|sub|sup|table|tbody|td|th|thead|tr|u|ul)\b)|<[^>]*\s(?:style|class)=/i;
+const MORE_THAN_MARKDOWN = /<(?:font|center|details|section|figure|iframe|video|dl)\b|<[^>]*\s(?:style|class)=/i;
 /** Markdown can contain tags, too, such as "<br>" in a table. */
 export const isWrittenAsHtml = (text: string) =>
   isHtml(text) && /^\s*<(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)\b/.test(text);

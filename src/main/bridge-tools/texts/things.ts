@@ -2,22 +2,16 @@
 import { escapeHtml } from '../../../contract/escape-html.js';
 import { inPattern } from '../../../contract/text.js';
 import { readPage, type Block } from './read-page.js';
+import type { Word } from './words.js';
 
-interface Thing {
-  address: string;
-  isPicture: boolean;
-  /** That of a person, or the title of a picture, in HTML. */
-  name: string;
-  html: string;
-}
 const THING = /^(!?)\[([^]*)\]\(([^()]*)\)$/;
-const thingsOf = ({ words, blocks }: Block): Thing[] => [
-  ...words.flatMap(({ text, html }) => {
+const wordsOf = ({ words, blocks }: Block): Word[] => [...words, ...blocks.flatMap(wordsOf)];
+/** The name is that of a person, or the title of a picture, in HTML. */
+const thingsOf = (page: Block) =>
+  wordsOf(page).flatMap(({ text, html }) => {
     const [, sign, name = '', address] = THING.exec(text) ?? [];
     return address ? { address, isPicture: sign !== '', name: escapeHtml(name.replace(/\\(.)/g, '$1')), html } : [];
-  }),
-  ...blocks.flatMap(thingsOf),
-];
+  });
 
 /** Puts the things of a page into the HTML of what an agent has written. Of others, only the name of a mention is left. */
 export function withThings(written: string, page: Block): string {

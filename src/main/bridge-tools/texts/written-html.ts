@@ -15,7 +15,8 @@ const BOLD = /`[^`]*`|\]\([^)\s]*\)|\bhttps?:\S+|\\.|(?<!\*)\*\*(?=[^\s*])((?:`[
 /** Agents write a few tags, such as "<br>" in a table. All others are a part of the text. */
 const TAG = /^<(?:br ?\/?|\/?(?:b|i|u|s|em|strong|del|sub|sup|kbd|mark))>$/;
 const UNSAFE_ADDRESS = /(?<= (?:href|src)=")(?:javascript|vbscript|data):[^"]*/gi;
-/** The parser knows only English: for it, these signs belong to an address, and one stands within "jörg@example.com". */
+/** The parser knows only English. It finds an address within "jörg@example.com", and others do not end before these signs. */
+const HALF_ADDRESS = /(?<=\p{L})<a href="mailto:[^"]*">([^<]*)<\/a>/gu;
 const ADDRESS = /(?<!\]\(|<)\bhttps?:[^\s<”’»、。，；：！？（）》」】…]+(?=[”’»、。，；：！？（）》」】…])/g;
 const tags: HtmlExtension = {
   exit: {
@@ -33,7 +34,7 @@ const MOST_MARKS = 10_000;
 /** The lines of a paragraph, a heading or a cell. For the parser, they are one heading with tabs, which can contain no blocks. */
 export function lineHtml(text: string): string {
   const withBold = text.trim().replace(BOLD, (all, bold?: string) => (bold ? `<strong>${bold}</strong>` : all));
-  const apart = withBold.replace(ADDRESS, '$&\u2029').replace(/(?<=[^\s!-~][\w.+-]*)(?=@)/g, '\u2029');
+  const apart = withBold.replace(ADDRESS, '$&\u2029');
   const line = apart.replace(/(?<!\s)\s*\n\s*|\t/g, blank => (blank === '\t' ? ' ' : '\t'));
   const marks = line.match(/[*_~`[<&\\@]|:\/\/|www\./gi)?.length ?? 0;
   const isParsed = marks > 0 && marks < MOST_MARKS;
@@ -41,7 +42,8 @@ export function lineHtml(text: string): string {
   return html
     .replaceAll('\t', '<br>')
     .replace(UNSAFE_ADDRESS, '')
-    .replaceAll('\u2029', '')
+    .replace(/\u2029|%E2%80%A9/g, '')
+    .replace(HALF_ADDRESS, '$1')
     .replace(/<(?!br)(\w+)>(?![^]*<\/\1>)/g, '&lt;$1&gt;')
     .replace(/<a href="(#qv-[^"]*)">/g, (_, address: string) => linkTo(address));
 }
