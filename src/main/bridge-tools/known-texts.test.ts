@@ -46,6 +46,7 @@ test.each<[what: string, stored: string, edit: (read: string) => string, saved: 
   ['a section behind the dots', LINES, read => `${read}\r\n\r\n## More`, `${LINES}<h2>More</h2>`],
   ['the end of the code in which it was cut', CODE, read => read.replace(/\n\.\.\.$/, '\n```'), CODE],
   ['that and a section', CODE, read => `${read}\n\`\`\`\n\n## More`, `${CODE}<h2>More</h2>`],
+  ['code behind the dots', LINES, read => `${read}\n\`\`\`\nnew\n\`\`\``, `${LINES}<pre><code>new\n</code></pre>`],
   ['a new text', WORDS, () => '<p>New</p>', `New\n${WORDS.slice(20_000)}`],
 ])('the end of a long description that an agent has not read stays if it writes %s', async (_, stored, edit, saved) => {
   const task = withDescription(stored);

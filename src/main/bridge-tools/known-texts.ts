@@ -12,8 +12,8 @@ const TAIL = 20;
 /** Nobody gives agents less than this of a text that is longer. */
 const SHORTEST_CUT = 1000;
 /** Agents also end a block of code before the dots, behind them, or in their place. */
-const DOTS = /^\s*(?:`{3,}\s*$|(?:`{3,}\s*)?(?:\.{3}|…)(?:\s*\n\s*`{3,}(?=\n|$))?)/;
-const LINE_OF_DOTS = /\s*^(?:\.{3}|…)$/m;
+const DOTS = /^\s*(?:`{3,}(?!.|\n.)|(?:`{3,}\s*)?(?:\.{3}|…)(?:\s*\n\s*`{3,}(?!.|\n.))?)/;
+const LINE_OF_DOTS = /\s*^(?:\.{3}|…)(?!.|\n.)/m;
 
 /** Names a text that agents read and write, by the tool that gives it and the id of its record. */
 interface TextOf {
@@ -102,8 +102,8 @@ export const saveText = <Answer extends object>(
     const next = { ...known, hashes: [hash, newHash] };
     client.knownTexts.set(keyOf(client, of), next);
     const answer = await save(stored);
-    if (text === own) next.unread = 0;
-    next.hashes = known.isWhole ? [newHash] : []; // only reading shows an agent where its text ends now
+    // Otherwise, only reading shows an agent where its text ends now.
+    Object.assign(next, text === own ? { hashes: [newHash], unread: 0 } : { hashes: [] });
     const notes = [
       text !== own && `What you had not read of the text was kept. See ${of.reader}.`,
       note('Removed', picturesOnlyIn(old.text, now)),

@@ -30,7 +30,7 @@ export const boxOf = (isTicked: boolean | undefined) => (isTicked === undefined 
 export function tickOf({ type, start, blocks: [first] }: Pick<Block, 'type' | 'start' | 'blocks'>): boolean | undefined {
   const form = type === 'listItem' ? start + (first?.start ?? '') : '';
   const hasBox = /type="?checkbox|data-checked=|data-list="(?:un)?checked"/.test(form);
-  return hasBox ? / checked[ =>/]|data-checked="true"|data-list="checked"/.test(form) : undefined;
+  return hasBox ? / checked[ =>/]|data-checked="(?:true|x)"|data-list="checked"/i.test(form) : undefined;
 }
 
 function blockOf(given: Partial<Block> & Pick<Block, 'type'>): Block {

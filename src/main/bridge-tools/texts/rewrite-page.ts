@@ -160,12 +160,6 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
   return result.map(block => ({ ...block, around: block.around.filter(one => !had.includes(one) || has.includes(one)) }));
 }
 
-/** Only pages that have tick boxes show new ones. */
-const withBoxes = (written: string) =>
-  written
-    .replace(/<li>\[ \] (?=\S)/g, '<li><input type="checkbox"> ')
-    .replace(/<li>\[x\] (?=\S)/gi, '<li><input type="checkbox" checked> ');
-
 /** The new HTML of a page, for what an agent has written in its place. */
 export function rewritePage(stored: string, written: string, toHtml?: Editing['toHtml']): string {
   const page = readPage(stored);
@@ -185,7 +179,9 @@ export function rewritePage(stored: string, written: string, toHtml?: Editing['t
     }
   };
   visit(page);
-  const now = readPage(withThings(ticked ? withBoxes(written) : written, page));
+  // Only pages that have tick boxes show new ones.
+  const boxed = ticked ? written.replace(/<li>\[([ x])\] (?=\S)/gi, '<li><input data-checked="$1"> ') : written;
+  const now = readPage(withThings(boxed, page));
   if (page.signs === now.signs) return stored;
   const form = toHtml && ((block: Block) => withThings(toHtml(block), page));
   return htmlOf([edit(page, now, { blocks, parents, ticked, toHtml: form, columns: 0 })]);

@@ -14,11 +14,12 @@ export const isWrittenAsHtml = (text: string) =>
   isHtml(text) && /^\s*<(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)\b/.test(text);
 
 /** Below a bullet or a quote, Markdown would take the next line for a part of it. "[Owner]: Ann" would not be shown at all. */
-const UNCLEAR = /`[^`]*`|(^(?:>|[-*+]\s).*\n)(?=[^\s>*+\d|#-])|^(?=\[[^\]\n]+\]:(?!\s*<?http))/gm;
+const UNCLEAR =
+  /^\s*(`{3,}|~{3,})[^]*?(?:^\s*\1|(?![^]))|`[^`\n]*`|(^(?:>|[-*+]\s).*\n)(?=[^\s>*+\d|#-])|(?=\[(?!\^)[^\]\n]+\]:(?!\s*<?http))(?<=^[ >*+-]*)/gm;
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark)>/.test(text);
-  if (!hasTags) return withNames(text).replace(UNCLEAR, (all, above?: string) => (above ? `${above}\n` : all || '\\'));
+  if (!hasTags) return withNames(text).replace(UNCLEAR, (all, _, above?: string) => (above ? `${above}\n` : all || '\\'));
   const isTyped = !isHtml(text) || (!isWrittenAsHtml(text) && isMarkdown(text));
   return withThings(isTyped ? writtenHtml(text) : text, readPage(''));
 }

@@ -26,11 +26,11 @@ export function withThings(written: string, page: Block): string {
       const known = things.find(thing => thing.name === name && (!address || thing.address === address));
       return name === undefined ? all : (known?.html ?? name);
     })
-    .replace(/<p><img src="([^"]*)"[^>]*><\/p>|<img src="([^"]*)"[^>]*>/g, (all, alone?: string, inLine = '') => {
+    .replace(/<p><img\b[^>]*? src="([^"]*)"[^>]*><\/p>|<img\b[^>]*? src="([^"]*)"[^>]*>/g, (all, alone?: string, inLine = '') => {
       const address = (alone ?? inLine).replaceAll('&amp;', '&');
       const old = things.find(thing => thing.address === address)?.html;
       if (old === undefined) return address.startsWith('#qv-') ? '' : all;
-      const picture = old.replace(/(?<=^<img.*) alt="[^"]*"/, alt => / alt="[^"]*"/.exec(all)?.[0] ?? alt);
+      const picture = old.startsWith('<img') ? old.replace(/ alt="[^"]*"/, alt => / alt="[^"]*"/.exec(all)?.[0] ?? alt) : old;
       // A drawing is a block of its own.
       return alone === undefined || picture.startsWith('<div') ? picture : `<p>${picture}</p>`;
     });

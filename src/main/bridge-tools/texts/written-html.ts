@@ -103,7 +103,7 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
     if (item) {
       const list = /\d/.test(item) ? 'ol' : 'ul';
       kind = isWiki ? list : item.replace(/\d+/, '');
-      const isTight = kind === above && lines[at - 2]!.trim();
+      const isTight = kind === above && !/^1\D/.test(item) && lines[at - 2]!.trim();
       // Code or a list between two steps ends their list, and the next one has to count on.
       if (kind === above) html.pop();
       else html.push(list === 'ul' || parseInt(item) === 1 ? `<${list}>` : `<ol start="${parseInt(item)}">`);
@@ -113,7 +113,7 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
       put('li', inside.replace(/^<p>((?:(?!<\/p>)[^])*)<\/p>(?!<p>)/, '$1'));
       html.push(`</${list}>`);
       // If the items above had none between them, a blank line begins another list, as in the next tab.
-      if (isTight && more.at(-1)?.trim() === '') kind = '';
+      if (isTight && more.length > 0 && !more.join('').trim()) kind = '';
     } else if (fence) {
       const code = take(other => !other.trim().startsWith(fence) || other.trim().replaceAll(fence[0]!, '') !== '');
       at++;
