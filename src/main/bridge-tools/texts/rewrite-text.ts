@@ -15,7 +15,7 @@ export const isWrittenAsHtml = (text: string) =>
 
 /** Below a bullet or a quote, Markdown would take the next line for a part of it. "[Owner]: Ann" would not be shown at all. */
 const UNCLEAR =
-  /^\s*(`{3,}|~{3,})[^]*?(?:^\s*\1|(?![^]))|`[^`\n]*`|(^(?:>|[-*+]\s).*\n)(?=[^\s>*+\d|#-])|(?=\[(?!\^)[^\]\n]+\]:(?!\s*<?http))(?<=^[ >*+-]*)/gm;
+  /^ *(`{3,}|~{3,})[^]*?(?:^ *\1|(?![^]))|`[^`\n]*`|(^(?:>|[-*+]\s).*\n)(?=[^\s>*+\d|#-])|(?=\[(?!\^)[^[\]\n]+\]:(?!\s*<?http))(?<=^[ >*+-]*)/gm;
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark)>/.test(text);
