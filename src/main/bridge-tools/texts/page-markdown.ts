@@ -31,10 +31,12 @@ function writeLine(words: readonly Word[], asTags: boolean): string {
   return line.replace(/\n(?=\n)/g, '<br>');
 }
 
-/** Signs that are likely to be marks, all that can be some, and those at the bounds of a line. Most lines have none. */
+/** Signs that are likely to be marks, all that can be some, and those at the bounds of a line. */
 const [LIKELY, ANY] = [/[\\`*~&]|^_|_$/g, /[\\`*_[\]<>~&!]/g];
 const BOUNDS = /^\s*(?=[#+=>|-]|\*\s)|^\s*\d+(?=[.)])|(?<!#)(?=#+\s*$)/gm;
-const PLAIN = /^(?!\d+[.)])[\p{L}\p{N}][\p{L}\p{N} ,.:;()'"’–-]*$/u;
+/** Most lines have no such signs, and no marks between a sign and a letter, so they need no test. */
+const MAY_BE_MARK = /[\\*_`~<>[\]|]|&[#\w]|^\s*(?:[#+=-]|\d+[.)])|#\s*$/m;
+const MAY_BE_NONE = /\*{3}|!\[|[^\s\p{L}\p{N}*~][*~]+[\p{L}\p{N}]|[\p{L}\p{N}][*~]+[^\s\p{L}\p{N}*~]/u;
 
 function withEscapes(words: readonly Word[], marks: RegExp): Word[] {
   return words.map((word, at) => {
@@ -63,8 +65,9 @@ function lineMarkdown(line: Block, before = ''): string {
   const escaped = (marks: RegExp, asTags: boolean) =>
     inBlock(writeLine(withEscapes(words, marks), asTags).replace(BOUNDS, '$&\\'));
   const plain = inBlock(writeLine(words, false));
-  if (PLAIN.test(plain)) return plain;
-  return [plain, escaped(LIKELY, false), escaped(ANY, false)].find(isRight) ?? escaped(ANY, true);
+  const isSure = !MAY_BE_MARK.test(words.map(({ text }) => text).join('')) && !MAY_BE_NONE.test(plain);
+  if (isSure || isRight(plain)) return plain;
+  return [escaped(LIKELY, false), escaped(ANY, false)].find(isRight) ?? escaped(ANY, true);
 }
 
 const raw = (value: string) => ({ type: 'html' as const, value });
