@@ -13,7 +13,7 @@ const TAIL = 20;
 const SHORTEST_CUT = 1000;
 /** Agents also end a block of code before the dots, behind them, or in their place. */
 const DOTS = /^\s*(?:`{3,}(?!.|\n.)|(?:`{3,}\s*)?(?:\.{3}|…)(?:\s*\n\s*`{3,}(?!.|\n.))?)/;
-const LINE_OF_DOTS = /\s*^(?:\.{3}|…)(?!.|\n.)/m;
+const LINE_OF_DOTS = /(?<!\s)\s*^(?:\.{3}|…)(?!.|\n.)/m;
 
 /** Names a text that agents read and write, by the tool that gives it and the id of its record. */
 interface TextOf {
@@ -25,7 +25,7 @@ interface TextOf {
 export interface StoredText {
   /** As agents read it. */
   text: string;
-  html: string;
+  html: string; // empty if it is not HTML
   /** What to store for a new text. */
   rewrite(text: string): string;
   /** What agents read of that. */

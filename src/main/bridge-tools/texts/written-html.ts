@@ -34,7 +34,7 @@ const MOST_MARKS = 10_000;
 /** The lines of a paragraph, a heading or a cell. For the parser, they are one heading with tabs, which can contain no blocks. */
 export function lineHtml(text: string): string {
   const withBold = text.trim().replace(BOLD, (all, bold?: string) => (bold ? `<strong>${bold}</strong>` : all));
-  const apart = withBold.replace(ADDRESS, '$&\u2029');
+  const apart = withBold.replace(ADDRESS, '$&\u2029'); // an unseen sign, which is taken out again below
   const line = apart.replace(/(?<!\s)\s*\n\s*|\t/g, blank => (blank === '\t' ? ' ' : '\t'));
   const marks = line.match(/[*_~`[<&\\@]|:\/\/|www\./gi)?.length ?? 0;
   const isParsed = marks > 0 && marks < MOST_MARKS;
