@@ -2,7 +2,11 @@ import { agentsWith } from './agent-tools.js';
 import { asGiven, flag, push, record, request, text } from './channel.js';
 import type { Source } from './data.js';
 
-export type AutomationSchedule = { kind: 'daily' | 'weekdays'; time: string } | { kind: 'interval'; hours: number };
+export interface DaySchedule {
+  kind: 'daily' | 'weekdays';
+  time: string;
+}
+export type AutomationSchedule = DaySchedule | { kind: 'interval'; hours: number };
 
 export interface Automation {
   id: string;

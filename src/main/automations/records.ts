@@ -21,12 +21,19 @@ const MODEL_LABEL_MAX_CHARS = 120;
 /** The runs of each automation, newest first, by the automation's id. */
 export type RunHistory = Record<string, AutomationRun[]>;
 
+/** Takes the fields of each kind of schedule, and no others. */
+const SCHEDULES: Record<AutomationSchedule['kind'], (given: Record<string, unknown>) => AutomationSchedule> = {
+  daily: ({ time }) => ({ kind: 'daily', time: textOf(time) }),
+  weekdays: ({ time }) => ({ kind: 'weekdays', time: textOf(time) }),
+  interval: ({ hours }) => ({ kind: 'interval', hours: Number(hours) }),
+};
+
 /** Fails with a sentence for the user. */
 function validSchedule(schedule: unknown): AutomationSchedule {
   const problem = scheduleProblem(schedule, LIMITS);
   if (problem) throw new Error(problem);
-  const { kind, time, hours } = recordOf(schedule);
-  return kind === 'daily' || kind === 'weekdays' ? { kind, time: textOf(time) } : { kind: 'interval', hours: Number(hours) };
+  const given = recordOf(schedule);
+  return SCHEDULES[given['kind'] as AutomationSchedule['kind']](given);
 }
 
 function fieldsOf(input: Record<string, unknown>): Omit<AutomationFields, 'schedule'> {

@@ -1,5 +1,5 @@
 // When an automation is due. A slot is one moment of its schedule, in milliseconds since 1970.
-import type { Automation, AutomationRun, AutomationSchedule } from '../../contract/automations.js';
+import type { Automation, AutomationRun, AutomationSchedule, DaySchedule } from '../../contract/automations.js';
 import { counted } from '../../contract/counted.js';
 
 const HOUR_MS = 3_600_000;
@@ -9,7 +9,8 @@ const CATCH_UP_GRACE_MS = 300_000;
 const SLOT_SCAN_LIMIT = 400;
 /** Every schedule has a slot within this many days. */
 const DAYS_TO_A_SLOT = 8;
-const WEEKEND = [0, 6];
+/** The days of the week; 0 is Sunday. */
+const DAYS: Record<DaySchedule['kind'], number[]> = { daily: [0, 1, 2, 3, 4, 5, 6], weekdays: [1, 2, 3, 4, 5] };
 
 type Timing = Pick<Automation, 'schedule' | 'armedAt' | 'lastSlotAt'>;
 
@@ -30,7 +31,7 @@ export function nextSlot(schedule: AutomationSchedule, after: number, anchor: nu
   const from = new Date(after);
   for (let day = 0; day < DAYS_TO_A_SLOT; day++) {
     const slot = new Date(from.getFullYear(), from.getMonth(), from.getDate() + day, hour, minute);
-    if (slot.getTime() > after && (schedule.kind === 'daily' || !WEEKEND.includes(slot.getDay()))) return slot.getTime();
+    if (slot.getTime() > after && DAYS[schedule.kind].includes(slot.getDay())) return slot.getTime();
   }
   return Infinity; // `after` is beyond the calendar's end
 }

@@ -1,7 +1,7 @@
 // What the page shows of automations: their labels, and the agent's session of a run.
 import { CLAUDE_SESSIONS } from '#contract/agent-tools.js';
 import type { SessionStatus, SessionSummary, WorkspaceSession } from '#contract/agents.js';
-import type { AutomationRun, AutomationSchedule, RunReport, RunStatus } from '#contract/automations.js';
+import type { AutomationRun, AutomationSchedule, RunReport, RunStatus, DaySchedule } from '#contract/automations.js';
 import { toast } from '../../kit/toaster.js';
 import { terminalOfProcess } from '../../stores/terminal-sessions.js';
 import { resumeKey, useWorkbench } from '../../stores/workbench.js';
@@ -33,9 +33,11 @@ export const RUN_STATUS_OF_SESSION: Record<SessionStatus, NonNullable<RunReport[
   error: 'failed',
 };
 
+const DAY_LABELS: Record<DaySchedule['kind'], string> = { daily: 'Every day', weekdays: 'Weekdays' };
+
 export function scheduleLabel(schedule: AutomationSchedule): string {
   if (schedule.kind === 'interval') return schedule.hours === 1 ? 'Every hour' : `Every ${schedule.hours} hours`;
-  return `${schedule.kind === 'weekdays' ? 'Weekdays' : 'Every day'} at ${schedule.time}`;
+  return `${DAY_LABELS[schedule.kind]} at ${schedule.time}`;
 }
 
 /** Such as "Mon, Jan 5, 09:00 AM", in the machine's locale. */
