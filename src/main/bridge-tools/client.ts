@@ -2,7 +2,7 @@
 import { listProblem, listProjects, refusalOf } from '../../contract/answers.js';
 import type { ApiRequest, ApiResult } from '../../contract/data.js';
 import { isRecord, recordOf } from '../../contract/values.js';
-import { createKeyedQueue, type KeyedQueue } from '../../system/keyed-queue.js';
+import { createKeyedQueue, type KeyedQueue } from '../../contract/keyed-queue.js';
 import type { ProjectRow, TaskDetail } from './records.js';
 
 export type ServerRequest = Omit<ApiRequest, 'source'>;

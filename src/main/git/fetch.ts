@@ -1,5 +1,5 @@
 import type { RepositoryFacts } from '../../contract/taskgit.js';
-import { createKeyedQueue } from '../../system/keyed-queue.js';
+import { createKeyedQueue } from '../../contract/keyed-queue.js';
 import { ORIGIN_HEAD, localRef, originRef, refExists } from './refs.js';
 import { repository } from './repository.js';
 import { NETWORK_TIMEOUT_MS, gitErrorLine, run } from './run.js';

@@ -1,6 +1,7 @@
 // Saves a field when the user leaves it, even if the page ends at that moment. That page gets no answer, so each edit is stored
 // until its answer is there, and the next page handles those that are left.
 import type { ApiRequest } from '#contract/data.js';
+import { createKeyedQueue } from '#contract/keyed-queue.js';
 import { recordOf } from '#contract/values.js';
 import { ApiError, requestApi } from '../api/request.js';
 import { fieldEditKey, isFieldEdit } from './draft-keys.js';
@@ -20,16 +21,8 @@ const pageStart = Date.now();
  */
 const SEEN_AFTER_MS = 15_000;
 
-/** The end of the newest request of each field. */
-const ends = new Map<string, Promise<void>>();
-
 /** Sends a field's requests one after the other, since a server may take longer for the first than for the second. */
-function requestInTurn(field: string, request: ApiRequest): Promise<unknown> {
-  const answer = (ends.get(field) ?? Promise.resolve()).then(() => requestApi(request));
-  const end = () => {};
-  ends.set(field, answer.then(end, end));
-  return answer;
-}
+const inTurn = createKeyedQueue();
 
 /** `record` names the edited record and its server, such as "task qd 4". The request may be sent twice, which must do no harm. */
 export async function sendFieldEdit(record: string, request: ApiRequest, text?: string): Promise<unknown> {
@@ -39,7 +32,7 @@ export async function sendFieldEdit(record: string, request: ApiRequest, text?: 
   putDraft(key, kept);
   const isNewest = () => draftOf(key) === kept;
   try {
-    const answer = await requestInTurn(key, request);
+    const answer = await inTurn(key, () => requestApi(request));
     if (isNewest()) discardDraft(key);
     return answer;
   } catch (e) {

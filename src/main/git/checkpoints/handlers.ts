@@ -2,7 +2,7 @@
 import type { Handlers } from '../../../contract/channels.js';
 import { textOf } from '../../../contract/values.js';
 import { isFolder } from '../../../system/is-folder.js';
-import { createKeyedQueue } from '../../../system/keyed-queue.js';
+import { createKeyedQueue } from '../../../contract/keyed-queue.js';
 import { checkpointDiff } from './changes.js';
 import { readCheckpoint, deleteCheckpoints, createCheckpoint, scopeRefs } from './refs.js';
 import { revertCheckpoint } from './revert.js';

@@ -1,7 +1,7 @@
 // Decides in which folder an agent works on a task.
 import type { TaskIdentity } from '../../../contract/task.js';
 import type { AgentCheckout, RepositoryFacts } from '../../../contract/taskgit.js';
-import { createKeyedQueue } from '../../../system/keyed-queue.js';
+import { createKeyedQueue } from '../../../contract/keyed-queue.js';
 import { currentBranch, validBranchName } from '../branches.js';
 import { fetchOrigin } from '../fetch.js';
 import { isOutgrown, pullRequestFor } from '../github/branch-pull-request.js';

@@ -5,7 +5,7 @@ import { dirname, join, resolve } from 'node:path';
 import type { TaskIdentity } from '../../../contract/task.js';
 import type { TaskWorktree } from '../../../contract/taskgit.js';
 import { isInside } from '../../../system/inside.js';
-import { createKeyedQueue } from '../../../system/keyed-queue.js';
+import { createKeyedQueue } from '../../../contract/keyed-queue.js';
 import { currentBranch } from '../branches.js';
 import { writeMarker } from '../marker.js';
 import { localRef, originRef } from '../refs.js';
