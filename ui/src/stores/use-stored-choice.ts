@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
 import { readStored, writeStored } from './stored-values.js';
 
 /** One of a few ways to see something, as it was chosen last. */
@@ -7,9 +7,12 @@ export function useStoredChoice<Value extends string>(key: string, options: read
     const stored = readStored(key);
     return options.find(({ value }) => value === stored)?.value ?? first;
   });
-  const choose = (value: Value) => {
-    setChosen(value);
-    writeStored(key, value);
-  };
+  const choose = useCallback(
+    (value: Value) => {
+      setChosen(value);
+      writeStored(key, value);
+    },
+    [key],
+  );
   return [chosen, choose] as const;
 }

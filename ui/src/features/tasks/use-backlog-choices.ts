@@ -1,11 +1,13 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useMemo, useState } from 'react';
+import { useStoredChoice } from '../../stores/use-stored-choice.js';
 import { DEFAULT_FILTERS, type BacklogFilters } from './backlog-query.js';
 import type { GroupBy } from './task-groups.js';
-import { readTaskListView, writeTaskListView, type TaskListMode } from './task-list-mode.js';
+
+const VIEWS = [{ value: 'list' }, { value: 'spreadsheet' }] as const;
 
 /** What the toolbar sets. Only the view is kept when the tab is closed. */
 export interface BacklogChoices {
-  view: TaskListMode;
+  view: (typeof VIEWS)[number]['value'];
   filters: BacklogFilters;
   groupBy: GroupBy;
   hideClosed: boolean;
@@ -14,15 +16,18 @@ export interface BacklogChoices {
 export type Choose = (change: Partial<Omit<BacklogChoices, 'filters'>> & { filters?: Partial<BacklogFilters> }) => void;
 
 export function useBacklogChoices(): [BacklogChoices, Choose] {
-  const [choices, setChoices] = useState((): BacklogChoices => ({
-    view: readTaskListView(),
+  const [view, setView] = useStoredChoice('qv.taskList.view', VIEWS, 'list');
+  const [others, setOthers] = useState<Omit<BacklogChoices, 'view'>>({
     filters: DEFAULT_FILTERS,
     groupBy: 'sprint',
     hideClosed: false,
-  }));
-  const choose = useCallback<Choose>(change => {
-    if (change.view) writeTaskListView(change.view);
-    setChoices(now => ({ ...now, ...change, filters: { ...now.filters, ...change.filters } }));
-  }, []);
-  return [choices, choose];
+  });
+  const choose = useCallback<Choose>(
+    ({ view: newView, ...change }) => {
+      if (newView) setView(newView);
+      setOthers(now => ({ ...now, ...change, filters: { ...now.filters, ...change.filters } }));
+    },
+    [setView],
+  );
+  return [useMemo(() => ({ view, ...others }), [view, others]), choose];
 }
