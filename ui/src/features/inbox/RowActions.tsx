@@ -8,7 +8,7 @@ import { useInbox, type InboxItem, type InboxTask } from '../../stores/inbox.js'
 import { startToolOnTask, taskStartKey, useIsStarting } from '../agent-work/index.js';
 import { startAgentFromInboxItem, taskStartKeyOf } from '../handoff/index.js';
 import { openAgent, openInboxTask } from './open-inbox-item.js';
-import { taskLabel } from './task-label.js';
+import { taskName } from './task-name.js';
 
 const { markRead } = useInbox.getState();
 
@@ -50,7 +50,7 @@ export function RowActions({ item, onArchive }: { item: InboxItem; onArchive: ()
     <>
       {task && (
         <Menu.Label>
-          <span className="block truncate">{taskLabel(task)}</span>
+          <span className="block truncate">{taskName(task)}</span>
         </Menu.Label>
       )}
       {handoff && (

@@ -1,7 +1,7 @@
 // Reports what agents do with the app's tools: changes, failed calls, and their use of the preview.
 import type { ActivityEntry } from '#contract/bridge.js';
 import type { InboxEvent, InboxTask } from '../../../stores/inbox.js';
-import { taskLabel } from '../task-label.js';
+import { taskName } from '../task-name.js';
 import { rowTime, upsert } from './rows.js';
 
 /** Failed calls of all other kinds are reported, too. */
@@ -34,7 +34,7 @@ function taskOf(entry: ActivityEntry): InboxTask | undefined {
 
 const commonFields = (entry: ActivityEntry): Pick<InboxEvent, 'source' | 'body' | 'attention' | 'task'> => ({
   source: 'activity',
-  body: entry.item && taskLabel(entry.item),
+  body: entry.item && taskName(entry.item),
   attention: !entry.ok,
   task: taskOf(entry),
 });

@@ -6,7 +6,7 @@ import { liveResumeTarget, toolIdForCli } from '../../../shared/agents/agent-ses
 import { useAutomationsState } from '../../../stores/automations.js';
 import { isFresh, useInbox } from '../../../stores/inbox.js';
 import { terminalOfProcess } from '../../../stores/terminal-sessions.js';
-import { taskLabel } from '../task-label.js';
+import { taskName } from '../task-name.js';
 import { inboxTaskRef, upsert } from './rows.js';
 
 /** There is no row for any other status. */
@@ -75,7 +75,7 @@ export function feedAgentSession(
     {
       id: `agent-${uuid}`,
       source: 'agent',
-      title: `${statusText}: ${task ? taskLabel(task) : sessionName(session) || tool}`,
+      title: `${statusText}: ${task ? taskName(task) : sessionName(session) || tool}`,
       body: toolAndPlace,
       at,
       attention: status !== 'done',

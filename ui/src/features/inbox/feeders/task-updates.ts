@@ -7,7 +7,7 @@ import { parseServerTime } from '../../../shared/format/dates.js';
 import { isFresh } from '../../../stores/inbox.js';
 import type { ServerTasks } from '../../../stores/my-tasks.js';
 import { readStoredJson, writeStoredJson } from '../../../stores/stored-values.js';
-import { taskLabel } from '../task-label.js';
+import { taskName } from '../task-name.js';
 import { inboxTaskRef, upsert } from './rows.js';
 
 const INBOX_TASKS_KEY = 'qv.inbox.tasks';
@@ -85,7 +85,7 @@ function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null, ownChang
 
   const added = seen ? comments - seen.comments : 0;
   if (added > 0) {
-    const title = `${counted(added, 'new comment')} on ${taskLabel(task)}`;
+    const title = `${counted(added, 'new comment')} on ${taskName(task)}`;
     const at = time ?? Date.now();
     upsert(
       { id: `task-${key}-comments`, source: 'task', title, body: item.projectName, at, attention: true, task },
@@ -97,7 +97,7 @@ function feedTask(item: MyTaskItem, snapshot: InboxTaskSnapshot | null, ownChang
   if (time === null || isOwnChange(ownChanges, key, time)) return;
   const changed = snapshot ? seen !== undefined && seen.updated !== updated : isFresh(time);
   if (!changed) return;
-  const title = `${taskLabel(task)} was updated`;
+  const title = `${taskName(task)} was updated`;
   const body = [item.projectName, status].filter(Boolean).join(' - ');
   upsert(
     { id: `task-${key}-update`, source: 'task', title, body, at: time, attention: false, task },

@@ -8,7 +8,7 @@ import { fetchTaskWikiPages } from '../../../api/wiki-tasks.js';
 import { parseServerTime } from '../../../shared/format/dates.js';
 import { isFresh, type InboxEvent } from '../../../stores/inbox.js';
 import { readStoredJson, writeStoredJson } from '../../../stores/stored-values.js';
-import { taskLabel } from '../task-label.js';
+import { taskName } from '../task-name.js';
 import { inboxTaskRef, upsert } from './rows.js';
 
 const INBOX_WIKI_KEY = 'qv.inbox.wiki';
@@ -53,7 +53,7 @@ function pageRow({ id, title, target_ids }: LinkedPage, at: number, items: reado
     id: `wiki-${id}`,
     source: 'wiki',
     title: `Wiki page updated: ${title}`,
-    body: linked.length > 1 ? linked.map(({ key }) => key).join(', ') : task && taskLabel(task),
+    body: linked.length > 1 ? linked.map(({ key }) => key).join(', ') : task && taskName(task),
     at,
     attention: false,
     task,
