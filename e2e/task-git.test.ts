@@ -14,8 +14,6 @@ const cart = (total: string) =>
   `import { round } from './money.js';\n\nexport function total(items: Item[]): number {\n  return ${total};\n}\n`;
 const ODD_NAME = ' a "quoted"\nnäme*.txt';
 
-// Each step starts dozens of git and gh processes.
-
 let hub: GitHub;
 let origin: Repository;
 let repo: Checkout;

@@ -16,7 +16,7 @@ const toText = (value: unknown) => (value ? String(value) : '');
 export const text: Argument<string> = { page: 'text', main: toText };
 export const textOrNothing: Argument<string | undefined> = { page: 'text', main: v => toText(v) || undefined };
 export const flag: Argument<boolean> = { page: 'flag', main: Boolean };
-/** A value that is not a number becomes NaN, which the handler's own check refuses. */
+/** NaN from the page arrives as 0, since JSON has no NaN. Other values that are no numbers become NaN, which the handler refuses. */
 export const number: Argument<number> = { page: 'number', main: Number };
 /** Like `number`, but the page turns a value that is not a number into 0. */
 export const count: Argument<number> = { page: 'count', main: Number };

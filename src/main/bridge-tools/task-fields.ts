@@ -13,7 +13,6 @@ export interface TaskFields {
   start_date?: string | undefined;
   estimated_hours?: number | undefined;
   story_points?: number | undefined;
-  story_point?: number | undefined;
   type_id?: number | undefined;
   /** 0 removes the link. */
   epic_id?: number | undefined;
@@ -34,7 +33,7 @@ const STEPS: [label: string, path: string, body: (fields: TaskFields) => Body | 
   ['assignee', 'assignee', f => given(f.assigned_to, v => ({ assign_to: v }))],
   ['due date', 'due-date', f => given(f.due_date, v => ({ due_date: v }))],
   ['estimate', 'estimate', f => given(f.estimated_hours, v => ({ estimated_hours: hoursToClock(v) }))],
-  ['story points', 'story-point', f => given(f.story_points ?? f.story_point, v => ({ story_point: v }))],
+  ['story points', 'story-point', f => given(f.story_points, v => ({ story_point: v }))],
   ['type', 'type', f => given(f.type_id, v => ({ type_id: v }))],
   ['epic', 'epic', f => given(f.epic_id, v => ({ epic_id: v || null }))],
   ['feature', 'feature', f => given(f.feature_id, v => ({ feature_id: v || null }))],

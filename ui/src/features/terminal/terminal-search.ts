@@ -1,4 +1,6 @@
-// The search of the find bar, through all rows that a terminal keeps.
+// The search of the find bar, through all rows that a terminal keeps. The widget's own search (`@xterm/addon-search`) begins a long
+// line anew for each of its rows, so that one of 300 kB would stop the window for many seconds:
+// https://github.com/xtermjs/xterm.js/issues/6148
 import type { IMarker, Terminal } from '@xterm/xterm';
 import { inPattern } from '#contract/text.js';
 
