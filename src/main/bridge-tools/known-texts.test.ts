@@ -36,11 +36,13 @@ function withPage(content: string) {
 const changed = (reader: string) => `The text changed since you read it. Read it again with ${reader}, and retry.`;
 
 const LINES = Array.from({ length: 2000 }, (_, n) => `<p>Line <b>${n}</b></p>`).join('');
+const TYPED_TAG = `<p>&lt;span&gt;Total&lt;/span&gt;</p>${LINES}`;
 const CODE = `<p>a</p><pre>${'line\n'.repeat(9000)}end</pre><p>b</p>`;
 const WORDS = Array.from({ length: 3000 }, (_, n) => `word${n}`).join(' ');
 
 test.each<[what: string, stored: string, edit: (read: string) => string, saved: string]>([
   ['a corrected word', LINES, read => read.replace('Line', 'Step'), LINES.replace('Line', 'Step')],
+  ['a tag that somebody has typed', TYPED_TAG, read => read.replace('Line', 'Step'), TYPED_TAG.replace('Line', 'Step')],
   ['a corrected word of one long line', WORDS, read => read.replace('word5', 'step5'), WORDS.replace('word5', 'step5')],
   ['no dots', LINES, read => read.replace(/\n\.\.\.$/, ''), LINES],
   ['a section behind the dots', LINES, read => `${read}\r\n\r\n## More`, `${LINES}<h2>More</h2>`],

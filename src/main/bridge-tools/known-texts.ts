@@ -53,7 +53,7 @@ function withEnd(written: string, { text, read }: StoredText, { unread, isWhole 
   const beginning = text.slice(0, -unread).trimEnd();
   const end = text.slice(beginning.length);
   const tail = beginning.slice(-TAIL);
-  const own = isWrittenAsHtml(written) ? read(written) : written;
+  const own = isWrittenAsHtml(written, text) ? read(written) : written;
   const cutAt = own.lastIndexOf(tail) + tail.length;
   const after = own.slice(cutAt);
   if (cutAt >= TAIL && DOTS.test(after) && !DOTS.test(end)) return own.slice(0, cutAt) + end + after.replace(DOTS, '');

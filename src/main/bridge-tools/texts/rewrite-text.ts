@@ -1,5 +1,5 @@
 // What agents write, as it is stored: descriptions and comments, which people see as Markdown or HTML, and pages of the wiki.
-import { isHtml } from '../../../contract/html-text.js';
+import { isHtml, writtenText } from '../../../contract/html-text.js';
 import { markdownToHtml, withNames } from './markdown-to-html.js';
 import { markdownOf } from './page-markdown.js';
 import { readPage } from './read-page.js';
@@ -9,9 +9,13 @@ import { isMarkdown, lineHtml, writtenHtml } from './written-html.js';
 
 /** HTML that means more than Markdown can say, such as a colour. */
 const MORE_THAN_MARKDOWN = /<(?:font|center|details|section|figure|iframe|video|dl)\b|<[^>]*\s(?:style|class)=/i;
-/** Markdown can contain tags, too, such as "<br>" in a table. */
-export const isWrittenAsHtml = (text: string) =>
-  isHtml(text) && /^\s*<(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)\b/.test(text);
+const firstTagOf = (text: string) => /^\s*<(\w+)/.exec(text)?.[1];
+/** Markdown can contain tags, too, such as "<br>" in a table, or one with which the text began that the agent has read. */
+export function isWrittenAsHtml(text: string, old = ''): boolean {
+  const tag = firstTagOf(text);
+  if (!tag || !isHtml(text) || tag === firstTagOf(old)) return false;
+  return /^(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)$/.test(tag);
+}
 
 /** Below a bullet or a quote, Markdown would take the next line for a part of it. "[Owner]: Ann" would not be shown at all. */
 const UNCLEAR =
@@ -27,7 +31,7 @@ export function newText(text: string): string {
 /** An agent's new description or comment, as HTML if the old one is. */
 export function rewriteText(stored: string, text: string): string {
   if (!isHtml(stored)) return newText(text);
-  const isWritten = isWrittenAsHtml(text);
+  const isWritten = isWrittenAsHtml(text, writtenText(stored));
   if (isWritten && MORE_THAN_MARKDOWN.test(text)) return withThings(text, readPage(stored));
   return rewritePage(stored, isWritten ? text : writtenHtml(text));
 }
