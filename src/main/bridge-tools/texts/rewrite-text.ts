@@ -14,7 +14,8 @@ const firstTagOf = (text: string) => /^\s*<(\w+)/.exec(text)?.[1];
 export function isWrittenAsHtml(text: string, old = ''): boolean {
   const tag = firstTagOf(text);
   if (!tag || !isHtml(text) || tag === firstTagOf(old)) return false;
-  return /^(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)$/.test(tag);
+  if (/^(?:p|div|h\d|hr|[ou]l|table|blockquote|pre|img|a|span|figure)$/.test(tag)) return true;
+  return /<\/(?:p|div|h\d|[ou]l|table|blockquote|pre|a)>/.test(text) && !isMarkdown(text);
 }
 
 /** Below a bullet or a quote, Markdown would take the next line for a part of it. "[Owner]: Ann" would not be shown at all. */
