@@ -165,10 +165,11 @@ export const htmlOf = (blocks: readonly Block[]): string =>
     }),
   );
 
-/** If the tags of a page are wrong, its blocks are those that the parser makes of it. */
+/** If the tags of a page are wrong, or in capitals, its blocks are those that the parser makes of it. */
 export function readPage(html: string, tries = 3): Block {
   const root = { start: '', end: '' };
   const blocks = read(html, parseFragment(html, { sourceCodeLocationInfo: true }), root);
   const page = blockOf({ type: 'root', ...root, blocks });
-  return tries === 0 || htmlOf([page]) === html ? page : readPage(serialize(parseFragment(html)), tries - 1);
+  const isRight = htmlOf([page]) === html && !/<\/?[A-Z]/.test(html);
+  return tries === 0 || isRight ? page : readPage(serialize(parseFragment(html)), tries - 1);
 }

@@ -94,6 +94,7 @@ test.each<Case>([
     '- a\n  - b d\n- c',
     '<ul><li>a<ul><li>b d</li></ul></li><li>c</li></ul>',
   ],
+  ['<UL><LI>a</LI><LI>b</LI></UL>', '- a\n- b', '1. a\n2. b', '<ol><li>a</li><li>b</li></ol>'],
   [
     `${TICKS}<h2>c</h2><ul><li>d</li></ul>`,
     '- [x] a\n- [ ] b\n\n## c\n\n- d',
