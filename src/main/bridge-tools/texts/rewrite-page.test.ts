@@ -60,6 +60,12 @@ test.each<Case>([
   ['<p><b>注意：</b>请看</p>', '**注意：**请看', '**注意：**请看这', '<p><b>注意：</b>请看这</p>'],
   ['<p>a <code>b-c</code></p>', 'a `b-c`', 'a `b-c-d`', '<p>a <code>b-c-d</code></p>'],
   ['<p><b>a:</b><i>b</i></p><p>c</p>', '**a:***b*\n\nc', '**a:***b*\n\nd', '<p><b>a:</b><i>b</i></p><p>d</p>'],
+  [
+    '<p>a <ruby>漢<rt>b</rt></ruby> <x-name>c</x-name></p>',
+    'a 漢b c',
+    'a 漢b c\n\nd\n\ne',
+    '<p>a <ruby>漢<rt>b</rt></ruby> <x-name>c</x-name></p><p>d</p><p>e</p>',
+  ],
   // what people have typed stays text
   [
     '<p>- a <i>b</i></p><p>* c<br>1) d<br>_____</p><p>https://e.test e</p>',
