@@ -124,8 +124,9 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
     const isGrid = isTable || (name === 'table' && hasCells(element));
     let content = read(source, element, around, isGrid);
     if (isGrid && /^t[dh]$/.test(name)) {
-      const html = around.start.slice(start.length) + htmlOf(content);
-      return add(blockOf({ type: 'tableCell', start, end: around.end, html, words: wordsOfCell(content) }));
+      const unseen = around.start.slice(start.length);
+      const words = wordsOfCell(content, unseen ? [{ start: unseen, end: '' }] : []);
+      return add(blockOf({ type: 'tableCell', start, end: around.end, html: unseen + htmlOf(content), words }));
     }
     if (content.length === 0) return skip(around.start + around.end);
     if (name === 'blockquote') return add(blockOf({ type: 'blockquote', ...around, blocks: content }));

@@ -8,6 +8,7 @@ const BO_TEXT = '[@Bo Ray](#qv-person-8)';
 const LINK = '<a data-docref="3">b</a>';
 const LINK_TEXT = '[b](#qv-wiki-3)';
 const LIST = `<ul><li>a</li><li>${LINK}</li></ul>`;
+const TICK = '<input type="checkbox" checked="">';
 const TICKS = '<ul><li><input type="checkbox" checked=""> a</li><li><input type="checkbox"> b</li></ul>';
 const TABLE = '<table><tbody><tr><th>a</th><th>b</th></tr><tr><td>c</td><td style="color: red">d</td></tr></tbody></table>';
 const TABLE_TEXT = '| a | b |\n| --- | --- |\n| c | d |';
@@ -145,6 +146,12 @@ test.each<Case>([
     `${TABLE_TEXT}\n\ne\n\n${TABLE_TEXT.replace('c', 'f')}`,
     `${TABLE_TEXT}\n| f | d |`,
     TABLE.replace('</tbody>', '<tr><td>f</td><td style="color: red">d</td></tr></tbody>'),
+  ],
+  [
+    `<table><tbody><tr><td>a</td><td>b</td></tr><tr><td>${TICK} c</td><td>${TICK}</td></tr></tbody></table>`,
+    '| a | b |\n| --- | --- |\n| c | |',
+    '| a | b |\n| --- | --- |\n| c d | |\n| e | |',
+    `<table><tbody><tr><td>a</td><td>b</td></tr><tr><td>${TICK} c d</td><td>${TICK}</td></tr><tr><td><input type="checkbox"> e</td><td><input type="checkbox"></td></tr></tbody></table>`,
   ],
   [
     '<p>a</p>',

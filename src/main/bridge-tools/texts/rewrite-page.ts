@@ -39,13 +39,18 @@ function editLine(old: Block, now: Block, { blocks }: Editing): Block {
   return { ...line, start: old.start.replace(/<h\d/, `<h${number}`), end: old.end.replace(/<\/h\d/, `</h${number}`) };
 }
 
-const withTick = (block: Block, isTicked: boolean): Block => ({
-  ...block,
-  start: block.start
+const tick = (tags: string, isTicked: boolean): string =>
+  tags
     .replace(/ checked(?:="\w*")?(?=[ />])/g, '')
     .replace(/type="?checkbox"?/, isTicked ? '$& checked' : '$&')
     .replace(/data-checked="\w+"/, `data-checked="${isTicked}"`)
-    .replace(/data-list="(?:un)?checked"/, `data-list="${isTicked ? '' : 'un'}checked"`),
+    .replace(/data-list="(?:un)?checked"/, `data-list="${isTicked ? '' : 'un'}checked"`);
+const withTick = (block: Block, isTicked: boolean): Block => ({ ...block, start: tick(block.start, isTicked) });
+/** Agents do not see the boxes in cells, so a new row has those of the row beside it, but no ticks. */
+const withoutTicks = (block: Block): Block => ({
+  ...block,
+  html: block.html.replace(/<[^>]*>/g, tag => tick(tag, false)),
+  blocks: block.blocks.map(withoutTicks),
 });
 
 function editItem(item: Block, now: Block, editing: Editing): Block {
@@ -144,7 +149,8 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
     // A new item, row or cell is a copy of one beside it.
     const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? below ?? old[0]) : undefined;
     const form = origin?.block ?? (like && formOf(like));
-    const made = form ? edit(form, block, editing) : fresh(block, editing);
+    let made = form ? edit(form, block, editing) : fresh(block, editing);
+    if (like && !origin) made = withoutTicks(made);
     // A paragraph that is split in two, or becomes a list, stays where it was.
     const words = signsOf(block.words) || '\0'; // a list has none
     const split = [before, behind].find(nth => origins[nth]?.block.signs.includes(words) && !now[nth]!.signs.includes(words));
