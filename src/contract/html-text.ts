@@ -42,11 +42,16 @@ const ENTITIES = { '&nbsp;': ' ', '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot
 const withoutEntities = (text: string) =>
   Object.entries(ENTITIES).reduce((all, [entity, sign]) => all.replaceAll(entity, sign), text);
 
+/** Any tag. The first group matches if it can stand within a word, as in "src/<b>index</b>.ts". */
+const TAG = /<(?:\/?(a|b|code|del|em|font|i|ins|kbd|mark|s|small|span|strike|strong|su[bp]|u)\b)?[^>]*>/gi;
 const CODE_OR_ENTITY = new RegExp(`${CODE.source}|&[#\\w]+;`, 'g');
 
 /** The words of a description or a comment. If it is not HTML, it was written as Markdown, and only an editor has added entities. */
 export function writtenText(stored: string): string {
   const end = isHtml(stored) ? stored.lastIndexOf('>') + 1 : 0; // a long run of "<" after it would take very long to search
-  if (end > 0) return withoutEntities(stored.slice(0, end).replace(/<[^>]*>/g, ' ') + stored.slice(end)).trim();
+  if (end > 0) {
+    const words = stored.slice(0, end).replace(TAG, (_, inWord?: string) => (inWord ? '' : ' '));
+    return withoutEntities(words + stored.slice(end)).trim();
+  }
   return stored.replace(CODE_OR_ENTITY, part => (part.startsWith('&') ? withoutEntities(part) : part)).trim();
 }

@@ -20,7 +20,7 @@ function middle(input: Partial<BriefInput>): string[] {
 test('a brief contains everything that it was given, in order, and names its server', () => {
   const checklist = readChecklist({ groups: [{ items: [{ id: 1, label: 'Test it', is_completed: true }] }] });
   const paragraphs = middle({
-    task: { ...task, source: 'v4', message: '<p>It&nbsp;fails</p><p>often</p>', checklist },
+    task: { ...task, source: 'v4', message: '<p>a<b>.ts</b>&nbsp;fails</p><p>often</p>', checklist },
     mainSession: { cli: 'codex', model: 'big', branch: 'fix', user: 'Bo', lastMessage: 'Half\ndone' },
     defects: [{ id: 7, defect_no: 'BUG-1', title: 'Blank', severity: null, status: null, description: '<b>White</b>' }],
     agentInstructions: 'Be brief.',
@@ -29,7 +29,7 @@ test('a brief contains everything that it was given, in order, and names its ser
   expect(paragraphs).toEqual([
     'Task ALP-4: "Fix login" (task id 40, u).',
     'This task is on v4 production: pass source "v4" on every Quorvel tool call.',
-    'Description: "It fails often"',
+    'Description: "a.ts fails often"',
     'Checklist:\n- [x] "Test it"',
     'The main session was codex (big) run by "Bo" on branch fix.\nIts latest report:\n"Half done"',
     'Defects (id, number, severity, status, title, details):\n- 7 BUG-1 [unrated, Open] "Blank": "White"',
