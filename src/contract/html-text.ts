@@ -31,12 +31,15 @@ export function linesToHtml(text: string): string {
   return withLastingBlanks(text).split(/\r?\n/).map(paragraphOf).join('');
 }
 
-/** In HTML, without the quote, the bracket or the sign that ends its sentence. */
-const WEB_ADDRESS = /\bhttps?:\/\/[\p{L}\d](?:\([^\s<&()'`]*\)|[^\s<&)'`]|&amp;|'(?=\w))*(?<![.,:;!?*\](])/giu;
+/** In HTML, without the quote, the bracket or the sign that ends its sentence. Chinese has no blank after these. */
+const WEB_ADDRESS =
+  /\bhttps?:\/\/[\p{L}\d](?:\([^\s<&()'`]*\)|[^\s<&)'`“”‘’«»、。，；：！？（）》」】…]|&amp;|'(?=\w))*(?<![.,:;!?*\](])/giu;
 
-/** Converts typed text to HTML that looks the same, with links where it has web addresses. */
-export const typedToHtml = (text: string): string =>
-  text.trim() ? linesToHtml(text.trim()).replace(WEB_ADDRESS, '<a href="$&">$&</a>') : '';
+/** Converts typed text to HTML that looks the same. */
+export const typedToHtml = (text: string): string => (text.trim() ? linesToHtml(text.trim()) : '');
+
+/** The same with links, for what the app writes. In people's texts, a corrected address would still lead to the old one. */
+export const typedToLinkedHtml = (text: string): string => typedToHtml(text).replace(WEB_ADDRESS, '<a href="$&">$&</a>');
 
 const ENTITIES = { '&nbsp;': ' ', '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&#39;': "'", '&#039;': "'" };
 const withoutEntities = (text: string) =>

@@ -79,6 +79,10 @@ test.each([
     "HTTPS://X.TEST/it's 'https://ü.test/(a'",
     `<p><a href="HTTPS://X.TEST/it's">HTTPS://X.TEST/it's</a> '<a href="https://ü.test/(a">https://ü.test/(a</a>'</p>`,
   ],
+  [
+    '请看https://a.test/a。谢谢大家 „https://a.test/b“ “https://a.test/c”',
+    '<p>请看<a href="https://a.test/a">https://a.test/a</a>。谢谢大家 „<a href="https://a.test/b">https://a.test/b</a>“ “<a href="https://a.test/c">https://a.test/c</a>”</p>',
+  ],
 ])('of the comment %j, which the app writes, nothing is read as Markdown', async (text, body) => {
   answer = { success: true, data: { id: 1 } };
   await addPlainComment(7, text, 'qd');

@@ -1,6 +1,6 @@
 // Requests for one task that several screens use.
 import type { ApiRequest } from '#contract/data.js';
-import { isHtml, typedToHtml } from '#contract/html-text.js';
+import { isHtml, typedToLinkedHtml } from '#contract/html-text.js';
 import { tellPage } from './page-events.js';
 import { anyText, flagOf, integer, record, textOrNull, type Reader } from './readers.js';
 import { apiList, apiWithId, requireRecord, requestApi } from './request.js';
@@ -113,7 +113,7 @@ export async function addHtmlComment(taskId: number, html: string, source: Sourc
 
 /** For a comment that the app writes. As Markdown, the names of files and the lines of code in it would look different. */
 export const addPlainComment = (taskId: number, text: string, source: Source): Promise<TaskComment> =>
-  addHtmlComment(taskId, typedToHtml(text), source);
+  addHtmlComment(taskId, typedToLinkedHtml(text), source);
 
 /** For a comment as it was typed, in Markdown or not. Tags in it are part of the text. */
 export const addTaskComment = (taskId: number, text: string, source: Source): Promise<TaskComment> =>

@@ -1,5 +1,5 @@
 // Creates a subtask for a failing check, which can be given to an agent.
-import { typedToHtml } from '#contract/html-text.js';
+import { typedToLinkedHtml } from '#contract/html-text.js';
 import { promptData, promptName } from '#contract/prompt-data.js';
 import type { PullRequestCheck, PullRequestView } from '#contract/taskgit.js';
 import type { AgentTool } from '#contract/tools.js';
@@ -55,7 +55,7 @@ export async function createFollowUp(failing: FailingCheck): Promise<NewTask> {
     parent_task_id: task.id,
     ...(task.type_id && { type_id: task.type_id }),
     title: followUpTitle(check),
-    description: typedToHtml(check.link ? `${sentence}\nRun: ${check.link}` : sentence),
+    description: typedToLinkedHtml(check.link ? `${sentence}\nRun: ${check.link}` : sentence),
   };
   const created = await addTask(body, task.source);
   made.set(madeKey(failing), created);
