@@ -205,19 +205,37 @@ test('a commit counts even if a hook after it takes too long, and what an agent 
   expect([repo.git('log', '-1', '--format=%s'), repo.git('show', ':b')]).toEqual(['Agent', '3']);
 });
 
-test('a commit keeps what an agent commits just before it, even if both began with the same commit', async () => {
-  const repo = taskRepository({ a: '1', agents: '1' });
+/** Replaces git for the app: an agent commits right before the app's first command that contains this text. */
+function agentBefore(command: string, agent: string): void {
   const bin = checkoutAt(newFolder());
-  const agent = 'unset GIT_INDEX_FILE; echo 2 > agents; "$GIT" commit --quiet -m Agent agents';
-  const once = `case "$*" in *' -m Work') mkdir "$0.done" 2> /dev/null && (${agent});; esac`;
+  const once = `case "$*" in *${command}*) mkdir "$0.done" 2> /dev/null && (unset GIT_INDEX_FILE; ${agent});; esac`;
   bin.write({ git: `#!/bin/sh\n${once}\nexec "$GIT" "$@"` });
   chmodSync(join(bin.folder, 'git'), 0o755);
   vi.stubEnv('GIT', execFileSync('which', ['git'], { encoding: 'utf8' }).trim());
-  repo.write({ a: '2' });
   vi.stubEnv('PATH', `${bin.folder}${delimiter}${process.env['PATH']}`);
+}
+
+test('a commit keeps what an agent commits just before it, even if both began with the same commit', async () => {
+  const repo = taskRepository({ a: '1', agents: '1' });
+  repo.write({ a: '2' });
+  agentBefore("' -m Work'", 'echo 2 > agents; "$GIT" commit --quiet -m Agent agents');
   await repo.commitOnly('a');
   expect(repo.git('log', '--format=%s', '--name-only', 'main..')).toBe('Work\n\na\nAgent\n\nagents');
   expect(repo.git('status', '--porcelain')).toBe('');
+});
+
+test.each([
+  ['diff-index', '-A', 'exit 0'],
+  ['read-tree', '-A', 'exit 0'],
+  ['read-tree', '-A', 'kill -TERM $PPID; sleep 1'],
+  ["' -m Work'", 'a', 'exit 0'],
+])("what an agent commits right before %s is not taken for the user's commit: %s, hook: %s", async (command, files, hook) => {
+  const repo = taskRepository({ a: '1' });
+  repo.write({ a: '2', '.env.local': 'secret', '.git/hooks/pre-commit': `#!/bin/sh\n${hook}` });
+  agentBefore(command, `"$GIT" add ${files}; "$GIT" commit --quiet --no-verify -m Agent`);
+  chmodSync(join(repo.folder, '.git/hooks/pre-commit'), 0o755);
+  await expect(repo.commitOnly('a')).rejects.toThrow('a has no uncommitted changes. Refresh and try again.');
+  expect(repo.git('log', '--format=%s', 'main..')).toBe('Agent');
 });
 
 test('nothing is committed to another branch that an agent has switched to while a hook ran', async () => {

@@ -64,13 +64,14 @@ async function updateIndex(checkout: string, env: IndexEnvironment, flags: strin
 async function applyChoice(
   checkout: string,
   env: IndexEnvironment,
+  before: string,
   { removed, written, staged }: CommitChoice,
   changes: TreeChange[],
 ): Promise<string> {
   // Without -i, git refuses if a file has changed that it was told to treat as unchanged.
-  await gitOutput(checkout, ['read-tree', '--reset', '-i', 'HEAD'], { env });
+  await gitOutput(checkout, ['read-tree', '--reset', '-i', before], { env });
   // An empty file that was committed, removed and announced again still counts as announced, and the commit would remove it.
-  await stageSide(checkout, 'old', await differencesFrom(checkout, 'HEAD', env), env);
+  await stageSide(checkout, 'old', await differencesFrom(checkout, before, env), env);
   await updateIndex(checkout, env, ['--force-remove'], removed);
   const asStaged = new Set(staged);
   await stageSide(
@@ -106,7 +107,8 @@ async function commitIndex(checkout: string, env: IndexEnvironment, message: str
   const args = ['-c', 'gc.auto=0', 'commit', '--edit', '--no-status', '--cleanup=whitespace', '-m', message];
   const options = { env: { ...env, ...editorFor(before) }, timeLimit: NETWORK_TIMEOUT_MS };
   const done = await runRaw('git', checkout, args, options);
-  const made = await findCommit(checkout, env, before);
+  // If git has refused, a commit of the same files is an agent's.
+  const made = done.code ? undefined : await findCommit(checkout, env, before);
   if (made) return made; // also if a slow hook after the commit has exceeded the time limit
   const head = await git(checkout, ['rev-parse', 'HEAD']);
   if (done.ok) return head; // a hook has amended the commit
@@ -125,7 +127,7 @@ export const commitExactly = (checkout: string, choice: CommitChoice, message: s
   withIndexCopy(checkout, async env => {
     const before = await git(checkout, ['rev-parse', 'HEAD']);
     const changes = await differencesFrom(checkout, before);
-    const tree = await applyChoice(checkout, env, choice, changes);
+    const tree = await applyChoice(checkout, env, before, choice, changes);
     if (tree === (await treeOf(checkout, before))) return null;
 
     const paths = pathsOf(choice);
