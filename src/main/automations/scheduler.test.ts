@@ -130,6 +130,15 @@ test('two starts at the same time begin one run', async () => {
   expect(starts.map(({ ok }) => ok)).toEqual([true, false]);
 });
 
+test('an automation that is deleted while its folder is looked for does not start, and leaves no run behind', async () => {
+  const { scheduler, id, fired } = setUp();
+  const started = scheduler.runAutomationNow(id);
+  scheduler.deleteAutomation(id);
+  await expect(started).rejects.toThrow('That automation no longer exists.');
+  await nextTurn();
+  expect([fired, scheduler.automationState().runs]).toEqual([[], {}]);
+});
+
 test('a run fails without its folder, without a window, and when the page does not take it', async () => {
   const { scheduler, id, tickAfter, world, runs, fired } = setUp();
   await scheduler.runAutomationNow(id);

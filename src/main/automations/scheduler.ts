@@ -53,6 +53,7 @@ export function createScheduler(options: SchedulerOptions) {
   /** Starts a run, and records it. A run that cannot start is also recorded, with the reason as its note. */
   async function fire(automation: Automation, cause: RunCause): Promise<AutomationRun> {
     const { folder, missing } = await resolveProjectFolder(automation.projectKey);
+    store.existing(automation.id); // git may have taken seconds, in which the user has deleted it
     // Nothing may wait from here until the run is stored, or two starts at the same time would both find no other run.
     const run: AutomationRun = {
       id: randomUUID(),

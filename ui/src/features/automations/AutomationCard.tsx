@@ -11,6 +11,7 @@ import { SectionCard } from '../../kit/section-card.js';
 import { toast } from '../../kit/toaster.js';
 import { AgentIcon } from '../../shared/agents/AgentIcon.js';
 import { useAutomationsState } from '../../stores/automations.js';
+import { runAutomationNow } from './automation-runner.js';
 import { formatRunTime, scheduleLabel } from './automation-runs.js';
 import { AutomationRunRow } from './AutomationRunRow.js';
 
@@ -38,7 +39,7 @@ export function AutomationCard({ automation, runs, onEdit, onDelete }: Automatio
     setBusy(false);
   }
   async function runNow(): Promise<AutomationState> {
-    const { ok, note, state } = await window.qv.automations.runNow(id);
+    const { ok, note, state } = await runAutomationNow(id);
     if (!ok) toast.error(note || NOT_STARTED);
     return state;
   }

@@ -4,10 +4,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSession } from '#contract/agents.js';
 import type { AutomationFire, AutomationRun, AutomationState, RunReport } from '#contract/automations.js';
 import { fakeQv } from '../../../../dev/fake-qv.js';
+import { toast } from '../../kit/toaster.js';
 import { useInbox } from '../../stores/inbox.js';
 import { ensureTerminalSession } from '../../stores/terminal-sessions.js';
 import { useWorkbench } from '../../stores/workbench.js';
-import { useAutomationRunner } from './automation-runner.js';
+import { runAutomationNow, useAutomationRunner } from './automation-runner.js';
 import { AUTOMATION_RECONCILE_MS } from './automation-runs.js';
 
 const NOW = Date.UTC(2026, 0, 5);
@@ -51,6 +52,7 @@ async function mount(runs: AutomationRun[], sessions: WorkspaceSession[] = []) {
       return { id: cols!, pid: cols!, name: 'Claude Code', cwd: '/code' };
     },
     'term:kill': id => void killed.push(id),
+    'automations:run-now': () => ({ ok: true, note: null, state }),
     'automations:report'(id, report) {
       reports[id] = report;
       return null;
@@ -102,7 +104,7 @@ test('without a session, a terminal without output ends the run', async () => {
   expect(reports).toEqual({ r1: { status: 'finished', note: 'Done, or stopped at a question.' } });
 });
 
-test('only a run that the user has started comes to the front', async () => {
+test('only a run that the user has started and waits for comes to the front', async () => {
   const { push, reports } = await mount([]);
   const fire = (trigger: AutomationRun['trigger']) =>
     push('automations:fire', {
@@ -113,6 +115,12 @@ test('only a run that the user has started comes to the front', async () => {
     } as AutomationFire);
   fire('catchup');
   expect(useWorkbench.getState().activeTabId).toBe('home');
+  void runAutomationNow('a1');
+  window.dispatchEvent(new KeyboardEvent('keydown', { key: 'n' }));
+  fire('manual');
+  expect(useWorkbench.getState().activeTabId).toBe('home');
+  expect(toast.getToasts()).toMatchObject([{ title: 'Standup opened in the background.' }]);
+  void runAutomationNow('a1');
   fire('manual');
   expect(reports['manual']).toEqual({ status: 'running', tabId: useWorkbench.getState().activeTabId });
 });

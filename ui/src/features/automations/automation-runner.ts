@@ -2,10 +2,12 @@
 import { useEffect } from 'react';
 import type { SessionSummary } from '#contract/agents.js';
 import { isLiveRun } from '#contract/automations.js';
-import type { AutomationFire, AutomationRun, AutomationState, RunReport } from '#contract/automations.js';
+import type { AutomationFire, AutomationRun, AutomationState, RunNowResult, RunReport } from '#contract/automations.js';
 import { startPoll } from '../../api/poll.js';
 import { sentenceOf } from '../../api/sentence.js';
 import { liveResumeTarget, sessionTokenTotal } from '../../shared/agents/agent-sessions.js';
+import { openAskedTerminal } from '../../shared/tabs/open-terminal.js';
+import { userAsks, type Asked } from '../../shared/tabs/user-asks.js';
 import { useAutomationsState } from '../../stores/automations.js';
 import { inboxClaim } from '../../stores/inbox-account.js';
 import { isFresh, useInbox } from '../../stores/inbox.js';
@@ -48,21 +50,25 @@ async function endEarlierAgents(automationId: string): Promise<void> {
   closeUnseenRuns(({ id, params }) => params?.unseenRun === automationId && !isListed(id) && terminalEnd(id) !== null);
 }
 
+/** The last run that the user has started by hand. */
+let asked: Asked | false = false;
+export function runAutomationNow(automationId: string): Promise<RunNowResult> {
+  asked = userAsks();
+  return window.qv.automations.runNow(automationId);
+}
+
 async function openAutomationRun({ run, automation, cwd, prompt }: AutomationFire): Promise<void> {
   const { name, toolId, projectKey, model, runWithoutAsking } = automation;
   try {
-    const tabId = useWorkbench.getState().openTab({
-      kind: 'terminal',
-      title: name,
-      params: {
-        toolId,
-        cwd,
-        prompt,
-        projectKey,
-        ...(model && { model }),
-        ...(run.trigger !== 'manual' && { startHidden: 1, unasked: 1, unseenRun: automation.id }),
-        ...(runWithoutAsking && { autoApprove: 1 }),
-      },
+    const isManual = run.trigger === 'manual';
+    const tabId = openAskedTerminal(name, isManual && asked, {
+      toolId,
+      cwd,
+      prompt,
+      projectKey,
+      ...(model && { model }),
+      ...(!isManual && { unseenRun: automation.id }),
+      ...(runWithoutAsking && { autoApprove: 1 }),
     });
     await window.qv.automations.report(run.id, { status: 'running', tabId });
   } catch (e) {
