@@ -270,11 +270,17 @@ test('a new pull request links to the task on its own server, and its text is th
 test('a merge includes the pull request as it was when the dialog opened, and a refusal shows what is new', async () => {
   const merge = vi.fn<AllHandlers['taskgit:merge']>(() => Promise.reject(new Error(NEW_COMMITS)));
   let answer: PullRequestLookup = { ...lookup, pr: { ...pr, headSha: 'seen' } };
-  const state = stateWith({ branch: { ...branch, ahead: 1 } });
-  show({ 'taskgit:local-state': () => state, 'taskgit:github-state': () => answer, 'taskgit:merge': merge });
-  await click('Merge');
-  const dialog = within(await screen.findByRole('dialog'));
-  dialog.getByText('GitHub lacks 1 commit of this branch, which will not be merged.');
+  let ahead = 0;
+  const state = () => stateWith({ branch: { ...branch, ahead } });
+  show({ 'taskgit:local-state': state, 'taskgit:github-state': () => answer, 'taskgit:merge': merge });
+  const begin = await screen.findByRole('button', { name: 'Merge' });
+  ahead = 1;
+  fireEvent.click(begin);
+  const dialog = within(screen.getByRole('dialog'));
+  fireEvent.click(dialog.getByRole('button', { name: 'Merge' })); // this is too early: the new commit is not shown yet
+  await dialog.findByText('GitHub lacks 1 commit of this branch, which will not be merged.');
+  await dialog.findByRole('button', { name: 'Merge', busy: false });
+  expect(merge).not.toHaveBeenCalled();
   answer = { ...lookup, pr: { ...pr, headSha: 'pushed', title: 'More' } };
   const mergeAgain = () => fireEvent.click(dialog.getByRole('button', { name: 'Merge' }));
   mergeAgain();
@@ -295,7 +301,7 @@ test('a merge that GitHub has only queued is not shown as merged, and no section
   render(<TaskGitSection task={taskOf(4)} compact />, { wrapper: KitProvider });
   await waitFor(() => expect(screen.getAllByRole('button', { name: 'Merge' })).toHaveLength(2));
   fireEvent.click(screen.getAllByRole('button', { name: 'Merge' })[0]!);
-  fireEvent.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Merge' }));
+  fireEvent.click(await within(await screen.findByRole('dialog')).findByRole('button', { name: 'Merge', busy: false }));
   await waitFor(() => expect(info).toHaveBeenCalled());
   expect(success).not.toHaveBeenCalled();
   await waitFor(() => expect(screen.queryAllByRole('button', { name: 'Merge' })).toEqual([]));
@@ -394,8 +400,8 @@ test("the first files without a conflict are committed but no nested repository 
   await click('Commit');
   const dialog = within(await screen.findByRole('dialog'));
   fireEvent.click(await dialog.findByRole('checkbox', { name: 'a', checked: true }));
-  fireEvent.click(dialog.getByRole('button', { name: 'Refresh' }));
-  await dialog.findByRole('checkbox', { name: 'a', checked: true });
+  fireEvent.click(dialog.getByRole('checkbox', { name: 'Choose all files', checked: false }));
+  dialog.getByRole('checkbox', { name: 'a', checked: true });
   fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: ' Subject\n\nBody ' } });
   fireEvent.click(screen.getByRole('checkbox', { name: 'Post the commit to the task as a comment' }));
   await click('Commit and push');
@@ -409,6 +415,41 @@ test("the first files without a conflict are committed but no nested repository 
   });
   await click('Push');
   await waitFor(() => expect(refusals()).toEqual([]));
+});
+
+test('what is left out of a commit stays out of each newer list, and is ticked again only with all files', async () => {
+  const entry = (path: string, index = ' ') => ({ path, index, worktree: 'M' }) as StatusEntry;
+  let files = [entry('.env', '?'), entry('a')];
+  const limits = { maxMessage: 99, maxPaths: 9 };
+  const status = () => ({ branch: 'WEB-4', files, unavailable: null, limits });
+  const { rerender } = show({ 'taskgit:local-state': () => stateWith(), 'taskgit:status': status });
+  await click('Commit');
+  const dialog = within(await screen.findByRole('dialog'));
+  const list = () => within(dialog.getByRole('group', { name: 'Files' }));
+  const ticked = () =>
+    list()
+      .queryAllByRole('checkbox', { checked: true })
+      .map(box => box.getAttribute('aria-label'));
+  const toggle = (name: string) => fireEvent.click(dialog.getByRole('checkbox', { name }));
+  async function refresh(...newer: StatusEntry[]): Promise<void> {
+    files = newer;
+    fireEvent.click(dialog.getByRole('button', { name: 'Refresh' }));
+    await dialog.findByRole('checkbox', { name: newer.at(-1)!.path });
+  }
+  await dialog.findByRole('checkbox', { name: '.env' });
+  toggle('.env');
+  await refresh(entry('a'), entry('b'));
+  await refresh(entry('.env', 'A'), entry('a'), entry('c'));
+  expect(ticked()).toEqual(['a', 'c']);
+  rerender(<TaskGitSection task={{ ...taskOf(4), title: 'Renamed' }} />);
+  await dialog.findByRole('checkbox', { name: '.env' });
+  expect(ticked()).toEqual(['a', 'c']);
+  toggle('Choose all files');
+  expect(ticked()).toEqual(['.env', 'a', 'c']);
+  toggle('Choose all files');
+  toggle('a');
+  await refresh(entry('.env', 'A'), entry('a'), entry('d'));
+  expect(ticked()).toEqual(['a']);
 });
 
 test('a commit shows in the section before its dialog closes, and takes only its own message with it', async () => {

@@ -59,24 +59,27 @@ function firstChoice({ files, limits }: TaskStatusResult): StatusEntry[] {
   return free.slice(0, limits.maxPaths);
 }
 
-/** The ticked entries. */
+/** The ticked entries. What the user has left out stays out of each newer list. */
 function useFileChoice(status: TaskStatusResult | undefined) {
-  const all = useMemo(() => new Set(status && firstChoice(status)), [status]);
-  const [edited, setEdited] = useState<{ of: Set<StatusEntry>; files: Set<StatusEntry> }>();
-  const chosen = edited?.of === all ? edited.files : all;
-  const choose = useCallback(
-    (file: StatusEntry, ticked: boolean) =>
-      setEdited(old => {
-        const files = new Set(old?.of === all ? old.files : all);
-        if (ticked) files.add(file);
-        else files.delete(file);
-        return { of: all, files };
-      }),
-    [all],
+  const first = useMemo(() => new Set(status && firstChoice(status)), [status]);
+  /** Whether the first choice is ticked, and what the user has changed in it: its files by their paths, and other entries. */
+  const [{ isAll, changed }, setEdited] = useState({ isAll: true, changed: new Set<string | StatusEntry>() });
+  const keyOf = useCallback((file: StatusEntry) => (first.has(file) ? file.path : file), [first]);
+  const chosen = useMemo(
+    () => new Set(status?.files.filter(file => (isAll && first.has(file)) !== changed.has(keyOf(file)))),
+    [status, first, isAll, changed, keyOf],
   );
-  const chooseAll = (ticked: boolean) => setEdited({ of: all, files: ticked ? all : new Set() });
-  const reset = () => setEdited(undefined);
-  return { chosen, choose, chooseAll, reset, allChosen: all.size > 0 && chosen.size >= all.size };
+  const toggle = useCallback(
+    (file: StatusEntry) =>
+      setEdited(old => {
+        const changed = new Set(old.changed);
+        if (!changed.delete(keyOf(file))) changed.add(keyOf(file));
+        return { ...old, changed };
+      }),
+    [keyOf],
+  );
+  const chooseAll = (isAll: boolean) => setEdited({ isAll, changed: new Set() });
+  return { chosen, toggle, chooseAll, allChosen: first.size > 0 && chosen.size >= first.size };
 }
 
 function commitComment({ commit, branch, pushed }: CommitResult, message: string, files: number): string {
@@ -89,7 +92,7 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
   const projectKey = task.project.uniq_id;
   const answer = useAnswer(() => window.qv.taskGit.status(projectKey, identity), [projectKey, identity]);
   const { value: status, loading } = answer;
-  const { chosen, choose, chooseAll, reset, allChosen } = useFileChoice(status);
+  const { chosen, toggle, chooseAll, allChosen } = useFileChoice(status);
   // A message belongs to the commit for which it was written. After another commit, it is only offered.
   const [draftKey] = useState(stateKey(head, `commit task ${task.source} ${task.id}`));
   const [typed, setTyped] = useDraft(draftKey, keyedTitle(identity));
@@ -135,7 +138,6 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
 
   function reload() {
     setFailure(null);
-    reset();
     answer.reload();
   }
 
@@ -186,7 +188,7 @@ export function CommitDialog({ task, identity, head, commit, onDone, onClose }: 
                 </span>
                 <RefreshButton loading={loading} onRefresh={reload} />
               </div>
-              <CommitFileList files={files} chosen={chosen} onChoose={choose} />
+              <CommitFileList files={files} chosen={chosen} onToggle={toggle} />
             </div>
           )}
           {(isReading || files.length > 0) && (

@@ -94,6 +94,7 @@ export function PullRequestCard({ git, pr, branch }: PullRequestCardProps) {
             onClick={() => {
               setToMerge(pr);
               setMerging(true);
+              void git.reload(); // an agent may have committed since
             }}
           >
             Merge
@@ -105,7 +106,7 @@ export function PullRequestCard({ git, pr, branch }: PullRequestCardProps) {
         onOpenChange={setMerging}
         pr={toMerge}
         unpushed={branch.ahead ?? 0}
-        busy={git.running === 'merge'}
+        busy={git.running === 'merge' || git.loading}
         error={git.error}
         onMerge={merge}
       />
