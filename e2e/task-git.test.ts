@@ -144,6 +144,7 @@ test('a shell in the worktree, and an agent that gets a review note, get all key
 
 test('only the chosen files are committed and pushed', async () => {
   await click(section, 'Commit');
+  await dialog().getByText('unstaged M').first().dblclick(); // these are two clicks, and leave the file ticked
   await dialog().getByRole('checkbox', { name: 'README.md' }).click();
   await dialog().getByText('2 of 3 files chosen').waitFor();
   await click(dialog, 'Commit');

@@ -6,7 +6,11 @@ const TEXT = 'input, textarea, [contenteditable=true]';
 const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_PX = 5;
 
-const controlAt = (target: EventTarget | null) => (target as Element).closest(CONTROL);
+/** A label passes its clicks on to its checkbox. */
+const controlAt = (target: EventTarget | null) => {
+  const element = target as Element;
+  return (element.closest('label')?.control ?? element).closest(CONTROL);
+};
 const nameOf = (control: Element | null) => control && `${control.getAttribute('aria-label')} ${control.textContent}`;
 
 /**
@@ -32,7 +36,7 @@ export function keepDoubleClickInPlace(): () => void {
     if (!isInText && hitsOther(event)) event.preventDefault(); // the focus stays in the field that the first click has opened
   };
   const onClick = (event: MouseEvent) => {
-    if (event.detail === 0) return; // a key, or the click that a label passes on to its checkbox
+    if (event.detail === 0) return; // a key
     if (hitsOther(event)) {
       event.preventDefault();
       event.stopPropagation();

@@ -25,8 +25,7 @@ test('empty fields are left to the server', () => {
 
 test('a description is sent as HTML that looks as it was typed, without links, which would not follow a correction', () => {
   expect(sent({ description: ' Steps:\n\n1. open <Login>\n  & wait\nhttps://a.test/17\n' })).toMatchObject({
-    description:
-      '<p>Steps:</p><p><br></p><p>1. open &lt;Login&gt;</p><p>&nbsp;&nbsp;&amp; wait</p><p>https://a.test/17</p>',
+    description: '<p>Steps:</p><p><br></p><p>1. open &lt;Login&gt;</p><p>&nbsp;&nbsp;&amp; wait</p><p>https://a.test/17</p>',
   });
 });
 
