@@ -62,7 +62,7 @@ function firstChoice({ files, limits }: TaskStatusResult): StatusEntry[] {
 /** The ticked entries. What the user has left out stays out of each newer list. */
 function useFileChoice(status: TaskStatusResult | undefined) {
   const first = useMemo(() => new Set(status && firstChoice(status)), [status]);
-  /** Whether the first choice is ticked, and what the user has changed in it: its files by their paths, and other entries. */
+  // Whether the first choice is ticked, and which ticks the user has changed. Its files are known by their paths in newer lists.
   const [{ isAll, changed }, setEdited] = useState({ isAll: true, changed: new Set<string | StatusEntry>() });
   const keyOf = useCallback((file: StatusEntry) => (first.has(file) ? file.path : file), [first]);
   const chosen = useMemo(
