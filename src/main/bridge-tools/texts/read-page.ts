@@ -43,17 +43,14 @@ function blockOf(given: Partial<Block> & Pick<Block, 'type'>): Block {
   return { ...block, signs: `\uE004${block.type}${block.number}\uE004${signs}\uE005` };
 }
 
-const BLOCKS = new RegExp(
-  '^(?:address|article|aside|blockquote|caption|center|d[dlt]|details|dialog|dir|div|fieldset|fig(?:caption|ure)|footer|form|h\\d|' +
-    'header|hgroup|hr|legend|li|main|menu|nav|[ou]l|p|pre|search|section|summary|t(?:able|body|d|foot|h|head|r))$',
-);
 const UNSEEN = /^(?:area|base|col|input|link|meta|param|script|source|style|template|track)$/;
 /** All other elements can stand within a line, also those that browsers do not know. */
-function isInLine(node: Tree.ChildNode): boolean {
-  if (!isElementNode(node)) return true;
-  if (BLOCKS.test(node.tagName) || UNSEEN.test(node.tagName)) return false;
-  return thingIn(node) !== undefined || node.childNodes.every(isInLine);
-}
+const BLOCKS = new RegExp(
+  '^(?:address|article|aside|blockquote|caption|center|d[dlt]|details|dialog|dir|div|fieldset|fig(?:caption|ure)|footer|form|h\\d|' +
+    `header|hgroup|hr|legend|li|main|menu|nav|[ou]l|p|pre|search|section|summary|t(?:able|body|d|foot|h|head|r))$|${UNSEEN.source}`,
+);
+const isInLine = (node: Tree.ChildNode): boolean =>
+  !isElementNode(node) || (!BLOCKS.test(node.tagName) && (thingIn(node) !== undefined || node.childNodes.every(isInLine)));
 const LIST = /^(?:[ou]l|menu|dir)$/;
 
 /** Tables also lay out mails. These have tables in tables, or one cell in each row. */
