@@ -45,8 +45,11 @@ export function originsOf(old: readonly Block[], now: readonly Block[]): (Origin
   const origins: (Block | undefined)[] = now.map(() => undefined);
   const free = new Set(old);
   const pair = (at: number, block: Block | undefined) => {
-    if (block && free.delete(block)) origins[at] = block;
+    if (!origins[at] && block && free.delete(block)) origins[at] = block;
   };
+  // Cells do not change places only because they share a word, or have none.
+  const isRow = now[0]?.type === 'tableCell' && old.length === now.length;
+  if (isRow) for (const [at, block] of old.entries()) if (block.signs === now[at]!.signs) pair(at, block);
   const equal = new Map<string, Block[]>();
   for (const block of old) equal.set(block.signs, [...(equal.get(block.signs) ?? []), block]);
   const places = new Map(old.map((block, nth) => [block, nth]));
@@ -57,8 +60,7 @@ export function originsOf(old: readonly Block[], now: readonly Block[]): (Origin
     pair(at, next?.signs === signs ? next : equal.get(signs)?.find(block => free.has(block)));
   }
 
-  // Cells do not change places only because they share a word.
-  if (now[0]?.type === 'tableCell' && old.length === now.length) for (const at of now.keys()) if (!origins[at]) pair(at, old[at]);
+  if (isRow) for (const at of now.keys()) pair(at, old[at]);
 
   for (const test of [isAlike, isSameKind]) {
     const open = [...origins.keys()].filter(at => !origins[at]).toReversed();

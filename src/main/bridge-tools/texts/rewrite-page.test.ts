@@ -12,6 +12,8 @@ const TICK = '<input type="checkbox" checked="">';
 const TICKS = '<ul><li><input type="checkbox" checked=""> a</li><li><input type="checkbox"> b</li></ul>';
 const TABLE = '<table><tbody><tr><th>a</th><th>b</th></tr><tr><td>c</td><td style="color: red">d</td></tr></tbody></table>';
 const TABLE_TEXT = '| a | b |\n| --- | --- |\n| c | d |';
+const HEAD = '<tr><td>a</td><td>b</td></tr>';
+const HEAD_TEXT = '| a | b |\n| --- | --- |';
 const MAP = '<img src="/files/7" alt="Map" width="9">';
 const DRAWING = '<div class="wkd-mermaid" data-src="a"></div>';
 
@@ -148,10 +150,16 @@ test.each<Case>([
     TABLE.replace('</tbody>', '<tr><td>f</td><td style="color: red">d</td></tr></tbody>'),
   ],
   [
-    `<table><tbody><tr><td>a</td><td>b</td></tr><tr><td>${TICK} c</td><td>${TICK}</td></tr></tbody></table>`,
-    '| a | b |\n| --- | --- |\n| c | |',
-    '| a | b |\n| --- | --- |\n| c d | |\n| e | |',
-    `<table><tbody><tr><td>a</td><td>b</td></tr><tr><td>${TICK} c d</td><td>${TICK}</td></tr><tr><td><input type="checkbox"> e</td><td><input type="checkbox"></td></tr></tbody></table>`,
+    `<table><tbody>${HEAD}<tr><td>${TICK} c</td><td>${TICK}</td></tr></tbody></table>`,
+    `${HEAD_TEXT}\n| c | |`,
+    `${HEAD_TEXT}\n| c d | |\n| e | |`,
+    `<table><tbody>${HEAD}<tr><td>${TICK} c d</td><td>${TICK}</td></tr><tr><td><input type="checkbox"> e</td><td><input type="checkbox"></td></tr></tbody></table>`,
+  ],
+  [
+    `<table><tbody><tr><td>a</td><td>${TICK}</td><td><input type="checkbox"></td><td>b</td></tr></tbody></table>`,
+    '| a | | | b |\n| --- | --- | --- | --- |',
+    '| a | | | c |\n| --- | --- | --- | --- |',
+    `<table><tbody><tr><td>a</td><td>${TICK}</td><td><input type="checkbox"></td><td>c</td></tr></tbody></table>`,
   ],
   [
     '<p>a</p>',
