@@ -115,3 +115,6 @@ export const EDITOR_PAGES = {
   GOOGLE_DOCS,
   CHINESE,
 };
+
+/** The cells of two days and of a task span rows. */
+export const SHIFT_PLAN = `<h2>Shifts in June</h2><p>Swap only with <i>Ann Lee</i>.</p><figure class="table"><table><tbody><tr><td>Day</td><td>Who</td><td>Task</td></tr><tr><td rowspan="3"><strong>Monday</strong></td><td><span style="color:red;">Bo Ray</span></td><td>Opens the shop</td></tr><tr><td>Cy Dorn</td><td rowspan="2"><span style="color:green;">Till</span></td></tr><tr><td><u>Di Voss</u></td></tr><tr><td rowspan="2"><strong>Tuesday</strong></td><td>Ed Munk</td><td>Counts the stock</td></tr><tr><td>Flo Pratt</td><td>Closes at <em>eight</em></td></tr><tr><td>Wednesday</td><td>Gil Hart</td><td>Cleans</td></tr></tbody></table></figure><p>Holidays are in the calendar.</p>`;

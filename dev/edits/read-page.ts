@@ -34,6 +34,18 @@ function wordsIn(node: Tree.Node): string {
   return 'childNodes' in node ? node.childNodes.map(wordsIn).join('') : '';
 }
 
+/** People see a cell that spans rows in each of them. */
+function spreadCells(rows: readonly Tree.Element[]): void {
+  const spread = new Set<Tree.ChildNode>();
+  for (const [nth, row] of rows.entries()) {
+    for (const [at, cell] of row.childNodes.entries()) {
+      const count = 'attrs' in cell ? Number(cell.attrs.find(({ name }) => name === 'rowspan')?.value ?? 1) : 1;
+      if (!spread.has(cell)) for (const below of rows.slice(nth + 1, nth + count)) below.childNodes.splice(at, 0, cell);
+      spread.add(cell);
+    }
+  }
+}
+
 export function readPage(html: string) {
   const lines: PageLine[] = [];
   const elements: Around[] = [];
@@ -63,9 +75,10 @@ export function readPage(html: string) {
     if ('value' in node) readText(node.value, path);
     if (!('tagName' in node)) return 'value' in node && /\S/.test(node.value);
     const { tagName: name, childNodes } = node;
-    // The number with which a list begins can change.
+    if (name === 'tbody') spreadCells(childNodes.filter(child => child.nodeName === 'tr') as Tree.Element[]);
+    // The number with which a list begins can change, and how many rows a cell spans.
     const attributes = node.attrs
-      .filter(attribute => attribute.name !== 'start')
+      .filter(attribute => !/^(?:start|rowspan)$/.test(attribute.name))
       .map(attribute => ` ${attribute.name}="${attribute.value}"`);
     const tag = `<${name}${attributes.join('')}>`;
     const around = { name, tag, words: wordsIn(node) };

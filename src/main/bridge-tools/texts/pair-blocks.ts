@@ -54,17 +54,15 @@ export function originsOf(old: readonly Block[], now: readonly Block[]): (Origin
   for (const block of old) equal.set(block.signs, [...(equal.get(block.signs) ?? []), block]);
   const places = new Map(old.map((block, nth) => [block, nth]));
   /** Most likely, it is the one before that of the next block. */
-  const likely = (at: number) => old[(places.get(origins.slice(at).find(Boolean)!) ?? old.length) - 1];
+  const likely = (at: number) => old[isRow ? at : (places.get(origins.slice(at).find(Boolean)!) ?? old.length) - 1];
   for (const at of [...now.keys()].toReversed()) {
     const [next, { signs }] = [likely(at), now[at]!];
-    pair(at, next?.signs === signs ? next : equal.get(signs)?.find(block => free.has(block)));
+    pair(at, next?.signs === signs ? next : equal.get(signs)?.find(block => free.has(block) && !(isRow && block.span)));
   }
-
-  if (isRow) for (const at of now.keys()) pair(at, old[at]);
 
   for (const test of [isAlike, isSameKind]) {
     const open = [...origins.keys()].filter(at => !origins[at]).toReversed();
-    const others = test === isAlike && open.length * free.size <= MOST_CHANGES ** 2 ? [...free].toReversed() : [];
+    const others = test === isAlike && !isRow && open.length * free.size <= MOST_CHANGES ** 2 ? [...free].toReversed() : [];
     for (const at of open) {
       const found = [likely(at), ...others].find(block => block && free.has(block) && test(block, now[at]!));
       pair(at, found);

@@ -4,7 +4,7 @@
 //   QV_TEST_SEED=17 npm run test:unit -- random-edits          makes only those with this number
 import { expect, test } from 'vitest';
 import { editAtRandom, readLines, withFewBlanks } from '../../../../dev/edits/edit-at-random.js';
-import { EDITOR_PAGES } from '../../../../dev/edits/editor-pages.js';
+import { EDITOR_PAGES, SHIFT_PLAN } from '../../../../dev/edits/editor-pages.js';
 import { findDamage } from '../../../../dev/edits/find-damage.js';
 import { DESKTOP_BOOKS } from '../../../../dev/server/data/sample-pages-desktop.js';
 import { V4_BOOKS } from '../../../../dev/server/data/sample-pages-v4.js';
@@ -54,6 +54,7 @@ test.each([...samples, ...editorPages])('"%s" is read line by line, and stays as
 test.each([
   ['the sample pages', samples, 0.002],
   ['pages of the usual editors', editorPages, 0.01],
+  ['a table whose cells span rows', [['Shifts', SHIFT_PLAN]] as const, 0.002],
 ])('an agent changes in %s only what it has edited', (_, pages, most) => {
   const seeds = onlySeed ? [Number(onlySeed)] : Array.from({ length: Number(stories ?? 250) }, (_, index) => index + 1);
   const failures = seeds.flatMap(seed => shortestFailure(pages, seed) || []);

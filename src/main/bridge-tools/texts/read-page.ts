@@ -23,6 +23,8 @@ export interface Block extends Wrapper {
   readonly blocks: readonly Block[];
   /** What agents read. Two blocks are equal if this is. */
   readonly signs: string;
+  /** The number of rows in the start tag of a cell that spans several. All blocks of that cell have this same object. */
+  readonly span?: RegExpExecArray | null;
 }
 
 export const boxOf = (isTicked: boolean | undefined) => (isTicked === undefined ? '' : `[${isTicked ? 'x' : ' '}] `);
@@ -73,6 +75,29 @@ function wordsOfCell(blocks: readonly Block[], around: readonly Wrapper[] = []):
   });
 }
 
+const ROWS = /(?<= rowspan="?)(?:[2-9]|1\d)\d*/;
+const columnOf = (cell: Block, cells: readonly Block[]) =>
+  cells.slice(0, cells.indexOf(cell)).reduce((sum, { start }) => sum + Number(/ colspan="?(\d+)/.exec(start)?.[1] ?? 1), 0);
+/** People see a cell that spans rows in each of them. So it is a block in each, and agents read it there. */
+function withSpanned(row: Block[], rows: readonly Block[]): Block[] {
+  const above = rows.at(-1)?.blocks ?? [];
+  const isInMore = (cell: Block) => cell.span && rows.filter(({ blocks }) => blocks.includes(cell)).length < Number(cell.span[0]);
+  return above.filter(isInMore).reduce((cells, cell) => {
+    const before = cells.filter(other => columnOf(other, cells) < columnOf(cell, above));
+    return cells.toSpliced(before.length, 0, cell);
+  }, row);
+}
+/** The cells that begin in a row. Each goes on as long as it has the same words in the rows below. */
+const beginningIn = (rows: readonly Block[], nth: number): Block[] =>
+  rows[nth]!.blocks.flatMap(cell => {
+    const { span, signs } = cell;
+    const isIn = (row?: Block) => row?.blocks.some(other => other.span === span && other.signs === signs);
+    if (!span) return cell;
+    if (isIn(rows[nth - 1])) return [];
+    const count = [...rows.slice(nth), undefined].findIndex(row => !isIn(row));
+    return { ...cell, start: span.input.replace(ROWS, String(count)) };
+  });
+
 /** Some editors store all lists as one element, in which each item has its kind. A list directly in a list belongs to the item above. */
 function listsOf(element: Tree.Element, blocks: readonly Block[]): Block[] {
   const first = Number(/ start="(\d+)"/.exec(startTagOf(element))?.[1] ?? 1);
@@ -121,10 +146,11 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
     const isGrid = isTable || (name === 'table' && hasCells(element));
     let content = read(source, element, around, isGrid);
     if (isGrid && /^t[dh]$/.test(name)) {
-      const unseen = around.start.slice(start.length);
-      const words = wordsOfCell(content, unseen ? [{ start: unseen, end: '' }] : []);
-      return add(blockOf({ type: 'tableCell', start, end: around.end, html: unseen + htmlOf(content), words }));
+      const unseen = { start: around.start.slice(start.length), end: '' };
+      const cell = { start, end: around.end, html: unseen.start + htmlOf(content), span: ROWS.exec(start) };
+      return add(blockOf({ type: 'tableCell', ...cell, words: wordsOfCell(content, unseen.start ? [unseen] : []) }));
     }
+    if (isGrid && name === 'tr') content = withSpanned(content, blocks);
     if (content.length === 0) return skip(around.start + around.end);
     if (name === 'blockquote') return add(blockOf({ type: 'blockquote', ...around, blocks: content }));
     if (name === 'li' && LIST.test(parent.nodeName)) return add(blockOf({ type: 'listItem', ...around, blocks: content }));
@@ -159,7 +185,8 @@ const isBare = (block: Block | undefined) => block?.html && !block.start && !blo
 export const htmlOf = (blocks: readonly Block[]): string =>
   htmlOfAll(
     blocks.map((block, at) => {
-      const { around, start, end, html, blocks: inside } = block;
+      const { type, around, start, end, html } = block;
+      const inside = type === 'tableRow' ? beginningIn(blocks, at) : block.blocks;
       const above = blocks[at - 1];
       // Two lines without elements of their own would be one.
       const isOneLine = isBare(above) && isBare(block) && above!.around.at(-1) === around.at(-1);

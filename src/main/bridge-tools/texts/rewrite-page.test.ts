@@ -162,6 +162,12 @@ test.each<Case>([
     `<table><tbody><tr><td>a</td><td>${TICK}</td><td><input type="checkbox"></td><td>c</td></tr></tbody></table>`,
   ],
   [
+    `<table><tbody>${HEAD}<tr><td rowspan="3">c</td><td>d</td></tr><tr><td>e</td></tr><tr><td>f</td></tr></tbody></table>`,
+    `${HEAD_TEXT}\n| c | d |\n| c | e |\n| c | f |`,
+    `${HEAD_TEXT}\n| c | f |\n| c | g |\n| h | e |\n| c | i |`,
+    `<table><tbody>${HEAD}<tr><td rowspan="2">c</td><td>f</td></tr><tr><td>g</td></tr><tr><td rowspan="1">h</td><td>e</td></tr><tr><td rowspan="1">c</td><td>i</td></tr></tbody></table>`,
+  ],
+  [
     '<p>a</p>',
     'a',
     'a\n| `b | c` | d |\n| --- | --- |\n| e | f | g |\nh',

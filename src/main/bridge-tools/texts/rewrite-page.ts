@@ -148,7 +148,7 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
     const own = origin?.block.around.filter(wrapper => !homes.has(wrapper) && !isPart(wrapper)) ?? [];
     // A new item, row or cell is a copy of one beside it.
     const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? below ?? old[0]) : undefined;
-    const form = origin?.block ?? (like && formOf(like));
+    const form = origin?.block ?? (like && { ...formOf(like), span: null });
     let made = form ? edit(form, block, editing) : fresh(block, editing);
     if (like && !origin) made = withoutTicks(made);
     // A paragraph that is split in two, or becomes a list, stays where it was.
