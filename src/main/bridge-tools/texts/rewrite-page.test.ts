@@ -168,6 +168,12 @@ test.each<Case>([
     `<table><tbody>${HEAD}<tr><td rowspan="2">c</td><td>f</td></tr><tr><td>g</td></tr><tr><td rowspan="1">h</td><td>e</td></tr><tr><td rowspan="1">c</td><td>i</td></tr></tbody></table>`,
   ],
   [
+    `<table><tbody>${HEAD}<tr><td>c</td><td><ul><li>d</li><li>e</li></ul></td></tr></tbody></table>`,
+    `${HEAD_TEXT}\n| c | - d<br>- e |`,
+    `${HEAD_TEXT}\n| c | - d<br>- f<br>- e |`,
+    `<table><tbody>${HEAD}<tr><td>c</td><td>- d<br>- f<br>- e</td></tr></tbody></table>`,
+  ],
+  [
     '<p>a</p>',
     'a',
     'a\n| `b | c` | d |\n| --- | --- |\n| e | f | g |\nh',

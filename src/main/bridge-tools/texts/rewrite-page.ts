@@ -22,8 +22,11 @@ interface Editing {
   toHtml?: ((block: Block) => string) | undefined;
 }
 
-/** The blocks in a cell. If an agent removes one, the cell is written anew. */
-const layoutOf = (words: readonly Word[]) => words.map(({ text, html }) => (html ? '' : text)).join('');
+/** The blocks in a cell. If an agent removes one, or adds a line to a list, the cell is written anew. */
+function layoutOf(words: readonly Word[]): string {
+  const hasList = words.some(({ text, html }) => text === '-' && !html);
+  return words.map(({ text, html }) => (html && !(hasList && text === '\n') ? '' : text)).join('');
+}
 
 function editLine(old: Block, now: Block, { blocks }: Editing): Block {
   const { type, number, signs } = now;
