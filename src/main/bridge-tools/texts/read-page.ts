@@ -157,8 +157,8 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
     if (isGrid && name === 'tr') return add(blockOf({ type: 'tableRow', ...around, blocks: content }));
     if (LIST.test(name)) content = listsOf(element, content);
     if (isGrid && name === 'table') {
-      const rows = content.filter(({ type }) => type === 'tableRow');
-      content = [...content.filter(({ type }) => type !== 'tableRow'), blockOf({ type: 'table', blocks: rows })];
+      blocks.push(...content.filter(({ type }) => type !== 'tableRow'));
+      return add(blockOf({ type: 'table', ...around, blocks: content.filter(({ type }) => type === 'tableRow') }));
     }
     const [only] = content;
     if (content.length === 1 && only!.around.length === 0 && !isPart(around) && !/^(?:div|section)$/.test(name))
@@ -180,6 +180,7 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
   return blocks;
 }
 
+const isCaption = (block?: Block) => block?.start.startsWith('<caption') && !block.around.at(-1)?.start.startsWith('<table');
 const isBare = (block: Block | undefined) => block?.html && !block.start && !block.end && !block.html.startsWith('<div');
 /** The HTML of blocks that stand in one another. */
 export const htmlOf = (blocks: readonly Block[]): string =>
@@ -188,9 +189,12 @@ export const htmlOf = (blocks: readonly Block[]): string =>
       const { type, around, start, end, html } = block;
       const inside = type === 'tableRow' ? beginningIn(blocks, at) : block.blocks;
       const above = blocks[at - 1];
+      // A caption stands in the table below it. Without one, it is a line.
+      if (isCaption(block)) return { tags: around, html: blocks[at + 1]?.type === 'table' ? '' : `<p>${html}</p>` };
+      const caption = type === 'table' && isCaption(above) ? above!.start + above!.html + above!.end : '';
       // Two lines without elements of their own would be one.
       const isOneLine = isBare(above) && isBare(block) && above!.around.at(-1) === around.at(-1);
-      return { tags: around, html: (isOneLine ? '<br>' : '') + start + html + htmlOf(inside) + end };
+      return { tags: around, html: (isOneLine ? '<br>' : '') + start + caption + html + htmlOf(inside) + end };
     }),
   );
 

@@ -174,6 +174,12 @@ test.each<Case>([
     `<table><tbody>${HEAD}<tr><td>c</td><td>- d<br>- f<br>- e</td></tr></tbody></table>`,
   ],
   [
+    `<table class="d"><caption>c</caption><tbody>${HEAD}</tbody></table><p>e</p>`,
+    `c\n\n${HEAD_TEXT}\n\ne`,
+    `c\n\ne\n\n${HEAD_TEXT}`,
+    `<p>c</p><p>e</p><table class="d"><tbody>${HEAD}</tbody></table>`,
+  ],
+  [
     '<p>a</p>',
     'a',
     'a\n| `b | c` | d |\n| --- | --- |\n| e | f | g |\nh',
