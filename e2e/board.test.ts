@@ -31,14 +31,19 @@ describe.each([
   test('a card is dragged to another column, and comes back when the server refuses', async () => {
     await goTo(project);
     await button(title).waitFor();
+    const browser = await page.context().newCDPSession(page);
+    /** So quickly that the page renders nothing between the press and the release. */
     const drag = async (to: string) => {
       const [from, there] = [(await button(title).boundingBox())!, (await column(to).boundingBox())!];
-      await page.mouse.move(from.x + 5, from.y + 5);
-      await page.mouse.down();
-      await page.mouse.move(from.x + 15, from.y + 5);
-      await page.mouse.move(there.x + 50, there.y + 90, { steps: 4 });
-      await page.getByText(`#4 is over ${to}.`).waitFor({ state: 'attached' });
-      await page.mouse.up();
+      const mouse = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number, y: number) =>
+        browser.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
+      await Promise.all([
+        mouse('mousePressed', from.x + 5, from.y + 5),
+        mouse('mouseMoved', from.x + 15, from.y + 5),
+        mouse('mouseMoved', there.x + 50, there.y + 90),
+        mouse('mouseReleased', there.x + 50, there.y + 90),
+      ]);
+      await page.getByText(`#4 is put down in ${to}.`).waitFor({ state: 'attached' });
     };
     const server = source === 'v4' ? v4 : desktop;
     server.refuse([4], 'You may only read this task.');

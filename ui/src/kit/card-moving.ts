@@ -1,4 +1,5 @@
 // How cards are moved between columns: with the pointer, or with Space and the arrow keys.
+import { flushSync } from 'react-dom';
 import {
   KeyboardSensor,
   PointerSensor,
@@ -12,6 +13,7 @@ import {
   type DndContextProps,
   type KeyboardCoordinateGetter,
   type Over,
+  type PointerSensorProps,
 } from '@dnd-kit/core';
 
 type Coordinates = Parameters<KeyboardCoordinateGetter>[1];
@@ -45,10 +47,25 @@ const byArrowKey: KeyboardCoordinateGetter = (event, coordinates) => {
   return toNextColumn(event.code === 'ArrowLeft' ? -1 : 1, coordinates);
 };
 
+/**
+ * The library takes a card's column from what was rendered last, but people drop a card sooner. So the place of the release is
+ * rendered first: once to find its column, and once more to tell the library.
+ */
+class CardPointerSensor extends PointerSensor {
+  constructor(props: PointerSensorProps) {
+    function onEnd(): void {
+      const { clientX: x, clientY: y } = window.event as PointerEvent;
+      for (let i = 0; i < 2; i++) flushSync(() => props.onMove({ x, y }));
+      props.onEnd();
+    }
+    super({ ...props, onEnd });
+  }
+}
+
 /** A movement of the pointer that is shorter than `distance` pixels is a click. */
 export const useCardSensors = (distance: number) =>
   useSensors(
-    useSensor(PointerSensor, { activationConstraint: { distance } }),
+    useSensor(CardPointerSensor, { activationConstraint: { distance } }),
     useSensor(KeyboardSensor, {
       coordinateGetter: byArrowKey,
       scrollBehavior: 'auto',
