@@ -180,14 +180,17 @@ test('a terminal beside another tab has the focus only while the user is there',
 
 test('a tab has up to six panes, whose programs keep running when they move', async () => {
   await openShell();
-  // The terminal answers this query. When the output is replayed, it must not answer again.
-  await enter(String.raw`seq 60000; clear; printf '\e[6n'; read -rsd R; echo asked; cat > typed`);
+  // A row that is drawn again and again, such as a progress bar, stays one row. The terminal answers the query that follows. When the
+  // output is replayed, it must not answer again.
+  const redraw = String.raw`printf '%*s\r' $COLUMNS 1 $COLUMNS 2 $COLUMNS 3`;
+  await enter(String.raw`seq 60000; clear; ${redraw}; printf '\e[6n'; read -rsd R; echo asked; cat > typed`);
   await shows(/^asked/);
   await press('ctrl+shift+d');
   await hasKeyboard(1);
   // What is typed right after a pane was closed goes to the program beside it.
   await press('ctrl+shift+w', 'Down', 'a', 't', 'Down', 'o', 'n', 'c', 'e', 'Return');
   await hasKeyboard(0);
+  await shows(/^asked +3\n/);
   for (const [before, keys] of ['d', 'e', 'e', 'd', 'd'].entries()) {
     await press(`ctrl+shift+${keys}`);
     await hasKeyboard(before + 1);

@@ -14,13 +14,25 @@ beforeEach(async () => {
   kill.mockClear();
   parsed.mockClear();
   const create = () => new Promise<CreatedTerminal>((resolve, reject) => starts.push({ resolve, reject }));
-  const terminal = { create, kill, parsed, onData: (f: typeof data) => (data = f), onExit: (f: typeof exit) => (exit = f) };
+  const terminal = {
+    create,
+    kill,
+    parsed,
+    resize: () => {},
+    onData: (f: typeof data) => (data = f),
+    onExit: (f: typeof exit) => (exit = f),
+  };
   vi.stubGlobal('window', { qv: { terminal } });
   vi.resetModules();
   registry = await import('./terminal-sessions.js');
 });
 
 const ensure = (key = 'a') => registry.ensureTerminalSession(key, { toolId: 'bash' });
+const textOf = ({ buffer }: Registry.TerminalSession) =>
+  buffer
+    .replay()
+    .map(({ text }) => text)
+    .join('');
 const answer = (at: number) => starts[at]!.resolve({ id: at + 1, pid: at + 1, name: 'Bash', cwd: '/' });
 
 test('views with the same key share one process and its last output', async () => {
@@ -32,8 +44,8 @@ test('views with the same key share one process and its last output', async () =
   expect(registry.terminalEnd('a')).toBeNull();
   data({ id: 1, data: 'x'.repeat(300_000) });
   data({ id: 1, data: 'end' });
-  expect(one!.buffer.replay()).toHaveLength(262_144);
-  expect(one!.buffer.replay().endsWith('xend')).toBe(true);
+  expect(textOf(one!)).toHaveLength(262_144);
+  expect(textOf(one!).endsWith('xend')).toBe(true);
   exit({ id: 1, exitCode: 3 });
   await ensure();
   expect(starts).toHaveLength(1);
@@ -108,8 +120,22 @@ test('output is acknowledged once: when a view has parsed it, when the view is c
 test('a replay begins with the modes that a program has set in output that is no longer kept', async () => {
   const started = ensure();
   answer(0);
-  const { buffer } = await started;
-  data({ id: 1, data: '\x1b[?1049;2004h\x1b[?25l\x1b[?2026h\x1b[?25h' });
+  const terminal = await started;
+  data({ id: 1, data: '\x1b[?1003h\x1bc\x1b[?1049;2004h\x1b[?25l\x1b[?2026h\x1b[?25h' });
   for (let i = 0; i < 300; i++) data({ id: 1, data: 'x'.repeat(1000) });
-  expect(buffer.replay()).toBe(`\x1b[?1049h\x1b[?2004h\x1b[?25h${'x'.repeat(262_144)}`);
+  expect(textOf(terminal)).toBe(`\x1b[?1049h\x1b[?2004h\x1b[?25h${'x'.repeat(262_144)}`);
+});
+
+test('each text is replayed at its size, and the oldest ones together after many changes', async () => {
+  const started = ensure();
+  answer(0);
+  const terminal = await started;
+  for (let cols = 1; cols <= 150; cols++) {
+    registry.resizeTerminalSession('a', cols, 9);
+    for (const text of [`${cols}`, ' ']) data({ id: 1, data: text });
+  }
+  const replayed = terminal.buffer.replay();
+  expect(replayed.map(({ size }) => size?.cols)).toEqual(Array.from({ length: 101 }, (_, i) => i + 50));
+  expect(replayed.at(-1)!.text).toBe('150 ');
+  expect(textOf(terminal)).toBe(Array.from({ length: 150 }, (_, i) => `${i + 1} `).join(''));
 });

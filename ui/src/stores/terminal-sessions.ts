@@ -16,8 +16,6 @@ export interface TerminalSession {
   typed: string;
   /** The end of the output, which the next view replays. */
   buffer: KeptOutput;
-  /** The size of the terminal that the program knows. */
-  size: { cols: number; rows: number } | null;
   /** The number of parsed characters that were not reported to the main process yet. */
   unacknowledged: number;
   /** When the program last wrote something, by `performance.now()`. */
@@ -119,7 +117,6 @@ export function ensureTerminalSession(key: string, request: TerminalRequest): Pr
     pid: null,
     typed: '',
     buffer: new KeptOutput(),
-    size: null,
     unacknowledged: 0,
     drewAt: performance.now(),
     exitCode: null,
@@ -160,7 +157,7 @@ export function writeTerminalBytes(key: string, bytes: string): void {
 export function resizeTerminalSession(key: string, cols: number, rows: number): void {
   const terminal = terminals.get(key);
   if (!terminal || terminal.ptyId === null) return;
-  terminal.size = { cols, rows };
+  terminal.buffer.size = { cols, rows };
   window.qv.terminal.resize(terminal.ptyId, cols, rows);
 }
 

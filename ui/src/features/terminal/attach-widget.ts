@@ -39,21 +39,19 @@ export function attachWidget({ terminal, fit }: Widget, { sessionKey, request, o
   const observer = new ResizeObserver(() => replaying || fit());
   observer.observe(terminal.element!.parentElement!);
 
-  /** Replays at the size for which the text was written, so that its cursor movements fit. The widget wraps it again afterwards. */
-  function replay({ buffer, size }: TerminalSession): void {
-    const kept = buffer.replay();
-    if (!kept) return tellSize();
+  /** Replays each text at the size for which it was written, so that its cursor movements fit. The widget then wraps it again. */
+  function replay({ buffer }: TerminalSession): void {
     replaying = true;
-    if (size) terminal.resize(size.cols, size.rows);
-    // After an input, the widget parses the next write at once. Otherwise keys could come first and be lost, and a pasted text
-    // could run, as the widget would not know yet that the program supports pasting.
-    terminal.input('');
-    terminal.write(kept, () => {
-      if (detached) return;
-      fit();
-      replaying = false;
-      tellSize();
-    });
+    for (const { text, size } of buffer.replay()) {
+      if (size) terminal.resize(size.cols, size.rows);
+      // After an input, the widget parses the next write at once. Otherwise keys could come first and be lost, and a pasted text
+      // could run, as the widget would not know yet that the program supports pasting.
+      terminal.input('');
+      terminal.write(text);
+    }
+    fit();
+    replaying = false;
+    tellSize();
   }
 
   function follow(program: TerminalSession): void {
