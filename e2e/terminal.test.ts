@@ -180,8 +180,8 @@ test('a terminal beside another tab has the focus only while the user is there',
 
 test('a tab has up to six panes, whose programs keep running when they move', async () => {
   await openShell();
-  // A row that is drawn again and again, such as a progress bar, stays one row. The terminal answers the query that follows. When the
-  // output is replayed, it must not answer again.
+  // A row that is drawn again and again, such as a progress bar, stays one row. The terminal answers the query that follows. When
+  // the output is replayed, it must not answer again.
   const redraw = String.raw`printf '%*s\r' $COLUMNS 1 $COLUMNS 2 $COLUMNS 3`;
   await enter(String.raw`seq 60000; clear; ${redraw}; printf '\e[6n'; read -rsd R; echo asked; cat > typed`);
   await shows(/^asked/);

@@ -61,6 +61,20 @@ test('links that cannot be registered only cause a warning, which says why', asy
 });
 
 test.each([
+  ['ubuntu:GNOME', {}, 56],
+  ['XFCE', {}, 120],
+  ['', {}, 120],
+  ['XFCE', { 'gtk-query-settings': `#!/bin/sh\necho 'gtk-decoration-layout: "menu:minimize,close"'\n` }, 88],
+])('on the desktop "%s" with %j, the window buttons have their room', async (desktop, programs, right) => {
+  const gsettings = `#!/bin/sh\necho "'appmenu:close'"\n`;
+  const folder = writeFiles(newFolder(), { gsettings, ...programs });
+  for (const name of ['gsettings', ...Object.keys(programs)]) chmodSync(join(folder, name), 0o755);
+  vi.stubEnv('PATH', folder);
+  vi.stubEnv('XDG_CURRENT_DESKTOP', desktop);
+  expect(await linux.windowButtons()).toEqual({ left: 0, right });
+});
+
+test.each([
   [{ LC_ALL: 'de_DE.UTF-8', LC_TIME: 'fr_FR', LANG: 'en_US' }, 'de_DE'],
   [{ LC_ALL: '', LC_TIME: 'de_DE@euro', LANG: 'en_US.UTF-8' }, 'de_DE'],
   [{ LANG: 'en_GB.UTF-8' }, 'en_GB'],

@@ -166,7 +166,9 @@ export const linux: Desktop = {
   dateLocale: () => dateLocaleOf(process.env),
 
   async windowButtons() {
-    for (const [program, ...args] of BUTTON_LAYOUTS) {
+    // The second one is installed on other desktops too, where nothing follows it.
+    const isGnome = process.env['XDG_CURRENT_DESKTOP']?.includes('GNOME');
+    for (const [program, ...args] of BUTTON_LAYOUTS.slice(0, isGnome ? 2 : 1)) {
       const { stdout } = await run(program!, args, { timeLimit: LOOK_UP_MS });
       const layout = /["'](.*:.*)["']/.exec(stdout)?.[1];
       if (layout !== undefined) return roomFor(layout);
