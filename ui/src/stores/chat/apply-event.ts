@@ -1,5 +1,5 @@
 // Applies an event of a turn to its chat.
-import type { ChatUsage, TurnEvent } from '#contract/chat.js';
+import { STOPPED, type ChatUsage, type TurnEvent } from '#contract/chat.js';
 import type { ChatMessage, HomeChat, MessagePart, ToolPart } from './records.js';
 
 const expirePendingPrompts = (parts: readonly MessagePart[]): MessagePart[] =>
@@ -69,7 +69,12 @@ const mergedUsage = (reported: ChatUsage, before: ChatUsage | undefined): ChatUs
 
 export function applyChatEvent(chat: HomeChat, event: TurnEvent, now: string): HomeChat {
   if (event.type === 'usage') return { ...chat, usage: mergedUsage(event, chat.usage) };
+  const { beforeTurn } = chat;
+  // The user may have meant to stop the reply before. So this message waits again, or the agent would never get it.
+  if (beforeTurn && event.type === 'done' && event.error === STOPPED)
+    return { ...beforeTurn, beforeTurn: undefined, queue: [beforeTurn.queue[0]!, ...chat.queue], queuePaused: true };
   const next = { ...chat, updatedAt: now };
+  if (event.type === 'session' || event.type === 'done') next.beforeTurn = undefined;
   if ((event.type === 'session' || event.type === 'done') && event.sessionId) {
     next.sessionId = event.sessionId;
     next.seed = undefined;

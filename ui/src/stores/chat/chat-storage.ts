@@ -38,7 +38,7 @@ function saveChat(chat: HomeChat): void {
   saveMessages(chat.id, chat.messages);
   const messages = chat.messages.map(({ id }) => id);
   const queue = chat.queue.map(item => ({ ...item, images: undefined, imagesLost: undefined }));
-  writeStoredJson(keyOf(chat.id), { ...chat, messages, queue });
+  writeStoredJson(keyOf(chat.id), { ...chat, beforeTurn: undefined, messages, queue });
   saved.set(chat.id, chat);
 }
 

@@ -44,7 +44,7 @@ export function createFollowUps({ get, chatOf, change }: ChatStore, runTurn: Run
       return;
     }
     const { cli, model, account } = chat;
-    runTurn({ ...chat, queue }, next, { cli, model, account, effort: next.effort, access: next.access });
+    runTurn({ ...chat, queue, beforeTurn: chat }, next, { cli, model, account, effort: next.effort, access: next.access });
   }
 
   const actions: FollowUpActions = {

@@ -121,6 +121,27 @@ test('follow-ups are sent one by one with the settings they were written with, a
   expect(active()).toMatchObject({ queuePaused: true, queue: [{ text: 'fourth' }] });
 });
 
+test('a follow-up that is stopped before the agent has it waits again, and any other message stays in the thread', () => {
+  const stopped = { type: 'done', ok: false, error: 'Stopped.' } as const;
+  const shown = () => active().messages.flatMap(({ role, parts }) => (role === 'user' ? parts : []));
+  exchange('first');
+  store().send('busy', null);
+  for (const text of ['second', 'third']) store().enqueue(text);
+  restart();
+  store().resumeQueue(active().id);
+  applyEvents(stopped);
+  expect(shown()).toMatchObject([{ text: 'first' }, { text: 'busy' }]);
+  expect(active()).toMatchObject({ running: false, queuePaused: true, queue: [{ text: 'second' }, { text: 'third' }] });
+
+  store().send('typed', null);
+  applyEvents(stopped);
+  store().resumeQueue(active().id);
+  applyEvents({ type: 'session', sessionId: 'session-1' }, stopped);
+  expect(shown()).toMatchObject([{ text: 'first' }, { text: 'busy' }, { text: 'typed' }, { text: 'second' }]);
+  expect(active().queue).toMatchObject([{ text: 'third' }]);
+  expect(sent.map(({ text }) => text)).toEqual(['first', 'busy', 'second', 'typed', 'second']);
+});
+
 test('a restart stops the turn and closes its card, and a follow-up whose image is gone returns to the message box', () => {
   const context = [{ source: 'terminal', label: 'Output', text: 'It failed.' }] as const;
   store().send('first', null);

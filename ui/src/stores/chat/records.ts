@@ -124,6 +124,8 @@ export interface HomeChat {
   messages: readonly ChatMessage[];
   queue: readonly QueuedMessage[];
   queuePaused: boolean;
+  /** The chat before its running turn, as long as that turn's message comes from the queue and has not reached the agent. */
+  beforeTurn?: HomeChat | undefined;
   usage?: ChatUsage | undefined;
   /** The conversation that a copied chat sends along until it has a session of its own. */
   seed?: string | undefined;
