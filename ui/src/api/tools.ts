@@ -19,9 +19,12 @@ export async function loadTools(refresh = false): Promise<ToolCatalogue> {
   return found;
 }
 
+/** The last answer, however old it is. */
+export const knownTools = (): ToolCatalogue | undefined => catalogue.known();
+
 /** Null until the answer is there. Loads again when the user comes back to the tab, perhaps after installing an agent. */
 export function useTools(): ToolCatalogue | null {
   const { value, reload } = useAnswerInSight(() => loadTools(), []);
   useEffect(() => onPageEvent('qv:tools-scanned', reload), [reload]);
-  return value ?? catalogue.known() ?? null;
+  return value ?? knownTools() ?? null;
 }

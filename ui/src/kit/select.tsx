@@ -1,4 +1,5 @@
 import { useId, useImperativeHandle, useRef, useState, type ComponentProps, type ReactNode, type Ref } from 'react';
+import { flushSync } from 'react-dom';
 import { Check } from 'lucide-react';
 import { Select as Radix } from 'radix-ui';
 import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from './command.js';
@@ -72,6 +73,9 @@ const PlainList = ({ button, id, options, value, onChange, onClose, onCloseAutoF
         sideOffset={4}
         collisionPadding={8}
         onCloseAutoFocus={onCloseAutoFocus}
+        onKeyDown={event => {
+          if (event.key === 'Enter') event.preventDefault(); // it would press the button, which has the focus by now
+        }}
         className={cx(
           menuBox,
           'max-h-[min(360px,var(--radix-select-content-available-height))] min-w-(--radix-select-trigger-width)',
@@ -166,17 +170,22 @@ export function Select({
     setOpened({ by: button.current, withKeys });
     search?.onType('');
   };
+  // The browser would show a focus ring after every focus by script, even when the user has chosen with the mouse.
+  const returnFocus = () => focusIfLost(opened?.by, { preventScroll: true, focusVisible: opened?.withKeys ?? false });
   const list = opened && {
     button: opened.by,
     id: listId,
     options,
     value,
     onChange,
-    onClose: () => setOpened(null),
-    // The browser would show a focus ring after every focus by script, even when the user has chosen with the mouse.
+    onClose() {
+      flushSync(() => setOpened(null));
+      returnFocus(); // at once, as Tab may follow the choice within milliseconds
+    },
+    // This comes later, when a click beside the list has taken the focus from the button again.
     onCloseAutoFocus: (event: Event) => {
       event.preventDefault();
-      focusIfLost(opened.by, { preventScroll: true, focusVisible: opened.withKeys });
+      returnFocus();
     },
   };
   return (
