@@ -232,7 +232,7 @@ test('a date is read once, when it was confirmed or picked, and stays when it ca
   enter('12/10/2025', 'Enter');
   expect([sent(), screen.queryByRole('alert')]).toEqual([['2025-12-10'], null]);
 
-  const calendar = document.querySelector('[type="date"]')!;
+  const calendar = document.querySelector<HTMLInputElement>('[type="date"]')!;
   fireEvent.input(calendar, { target: { value: '2025-12-23' } }); // an arrow key in the calendar
   fireEvent.change(calendar, { target: { value: '2025-12-24' } });
   expect([input.value, sent()]).toEqual(['12/24/2025', ['2025-12-10']]);
@@ -240,6 +240,16 @@ test('a date is read once, when it was confirmed or picked, and stays when it ca
   expect(sent()).toEqual(['2025-12-10', '2025-12-24']);
   await saves[1]!.refuse(new Error('Refused.'));
   expect(input.value).toBe('12/10/2025');
+
+  calendar.showPicker = () => {};
+  fireEvent.keyDown(input, { key: 'ArrowDown', altKey: true });
+  enter('8', 'Enter'); // for "Story points": the click on that field has only closed the calendar
+  expect([screen.getByRole('alert').textContent, sent().length]).toEqual(['Write the date like 1/15/2027', 2]);
+  enter('12/8/2025', 'Enter');
+  await saves[2]!.accept();
+  enter('9', 'Enter');
+  await saves[3]!.accept();
+  expect(sent().slice(2)).toEqual(['2025-12-08', '2025-12-09']);
 
   fireEvent.click(screen.getByRole('button', { name: 'Clear due date' }));
   expect(sent().at(-1)).toBeNull();
