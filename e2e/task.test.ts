@@ -245,9 +245,9 @@ test('with the keyboard alone, a task is opened from the palette, its status cha
   await page.locator('[role=option]:focus', { hasText: 'Doing' }).waitFor();
   await app.xdotool('type', 'don');
   await page.locator('[role=option]:focus', { hasText: 'Done' }).waitFor();
-  await press('Return');
+  await app.xdotool('key', '--delay', '1', 'Return', 'Tab');
   await expect.poll(() => desktop.world.tasks.need(4).custom_status_id).toBe(3);
-  await expect.poll(() => hasFocus(field('Status'))).toBe(true);
+  await expect.poll(() => hasFocus(field('Priority'))).toBe(true);
 
   await tabTo(page.getByRole('tab', { name: 'Overview' }), 'shift+Tab');
   await press('Right');

@@ -87,8 +87,13 @@ test('a finger closes and deletes nothing that only the mouse shows, until it ha
   await expect.poll(() => tapAgain().then(stored), { interval: 1000 }).toBe('Buy, Call ✓'); // a double tap does not count
 });
 
-test('in a newly opened list, typing writes a to-do', async () => {
-  await app.xdotool('type', 'Bathe');
+test('in a newly opened list, typing writes a to-do, and goes on after a look at the menu of a tab', async () => {
+  await app.xdotool('type', 'Bat');
+  await page.getByRole('tab', { name: 'Home' }).click({ button: 'right' });
+  await page.getByRole('menu').waitFor();
+  await press('Escape');
+  await expect.poll(() => hasFocus(box())).toBe(true);
+  await app.xdotool('type', 'he');
   await press('Return');
   await expect.poll(stored).toBe('Ask, Buy, Call ✓, Bathe');
 });

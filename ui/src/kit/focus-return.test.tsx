@@ -32,6 +32,7 @@ test.for([
     const [field, next] = [screen.getByLabelText('State'), screen.getByLabelText('Next step')];
     fireEvent.click(field);
     fireEvent.click((await screen.findAllByRole('option'))[0]!);
+    expect(document.activeElement, 'for a Tab that follows at once').toBe(field);
     if (movesOn) next.focus();
     await new Promise(resolve => setTimeout(resolve)); // the list's own timer was set before this one
     expect(screen.queryByRole('option')).toBeNull();
