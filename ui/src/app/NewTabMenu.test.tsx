@@ -3,9 +3,11 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ToolCatalogue } from '#contract/tools.js';
 import { fakeQv } from '../../../dev/fake-qv.js';
+import { loadTools } from '../api/tools.js';
 import { toast } from '../kit/toaster.js';
 import { useWorkbench } from '../stores/workbench.js';
 import { NewTabMenu } from './NewTabMenu.js';
+import { openShell } from './open-shell.js';
 
 const path = '/bin/x';
 const agent = (id: string, name: string, installed = true) => ({ id, name, installed, path, bin: id, vendor: `${name} Inc.` });
@@ -119,4 +121,15 @@ test("while the project's code is on a disk that is not connected, only a shell 
   );
   expect(launched).not.toHaveBeenCalled();
   expect((await choose(/Bash/)).params).toEqual({ toolId: 'bash' });
+});
+
+test('"New terminal" does not wait for another search, as the user already types for the terminal', async () => {
+  await loadTools();
+  vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date'] });
+  detect.mockReturnValueOnce(new Promise(() => {}));
+  useWorkbench.getState().activateTab('home');
+  await openShell();
+  const { tabs, activeTabId } = useWorkbench.getState();
+  expect(tabs.find(tab => tab.id === activeTabId)).toMatchObject({ title: 'Bash', params: { toolId: 'bash' } });
+  vi.useRealTimers();
 });
