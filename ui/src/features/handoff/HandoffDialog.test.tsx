@@ -55,3 +55,18 @@ test('Enter chooses the person whose name was typed, even before the server has 
   fireEvent.keyDown(search, { key: 'Enter' });
   expect(people.textContent).toBe('Bo Ray');
 });
+
+test('Enter chooses the person whom the server has found, and not the one who was chosen before', async () => {
+  openDialog();
+  const people = screen.getByLabelText('Next person');
+  for (const { name } of USERS) {
+    fireEvent.click(people);
+    const search = screen.getByPlaceholderText('Search by name');
+    const before = people.textContent;
+    fireEvent.change(search, { target: { value: name } });
+    expect(people.textContent).toBe(before);
+    await screen.findByRole('option', { name });
+    fireEvent.keyDown(search, { key: 'Enter' });
+    expect(people.textContent).toBe(name);
+  }
+});

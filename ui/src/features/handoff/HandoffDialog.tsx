@@ -92,7 +92,8 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
     if (error) setRetries(retries + 1);
   }
   const found = hits ?? [];
-  const people = person && !found.some(({ id }) => id === person.id) ? [...found, person] : found;
+  // While a name is typed, only those whom the server finds: the list would keep another one marked, and Enter would choose them.
+  const people = person && !typed && !found.some(({ id }) => id === person.id) ? [...found, person] : found;
   return (
     <Select
       options={people.map(({ id, name }) => ({ value: String(id), label: name }))}
@@ -100,6 +101,7 @@ function PersonField({ source, person, onChange, ...props }: PersonFieldProps) {
       onChange={value => onChange(people.find(({ id }) => String(id) === value) ?? null)}
       search={{ label: 'Search by name', onType: search, note: emptyText('Nobody found.') }}
       {...props}
+      {...(person && { placeholder: <span className="text-foreground">{person.name}</span> })}
     />
   );
 }
