@@ -3,11 +3,11 @@ import type { Choose } from '../stories/random.js';
 
 export interface Line {
   text: string;
-  kind: 'heading' | 'item' | 'row' | 'code' | 'text' | 'picture' | 'blank' | 'fence' | 'rule';
+  kind: 'heading' | 'item' | 'row' | 'code' | 'text' | 'picture' | 'blank' | 'fence' | 'rule' | 'begin' | 'title' | 'end';
   /** Its place among the lines with words in the page that the agent has read. New lines have none. */
   old?: number;
   isChanged?: true;
-  /** It belongs to another list or item than before. */
+  /** It belongs to another list, item, section or tab than before. */
   isElsewhere?: true;
 }
 
@@ -25,6 +25,10 @@ function kindOf(text: string, isCode = false): Line['kind'] {
   if (/^\s*(?:[-*]|\d+[.)]) /.test(text)) return 'item';
   if (/^\s*\|(?: ?:?-{3,}:? ?\|)+\s*$/.test(text)) return 'rule';
   if (text === '---') return 'rule';
+  // Tabs and collapsed sections have lines at both ends.
+  if (/^\s*<(?:details|tabs?)\b/.test(text)) return 'begin';
+  if (/^\s*<\/(?:details|tabs?)>$/.test(text)) return 'end';
+  if (/^\s*<summary>/.test(text)) return 'title';
   if (/^\s*!\[[^\]]*\]\([^)]*\)$/.test(text)) return 'picture';
   return /^\s*\|/.test(text) ? 'row' : 'text';
 }
@@ -37,7 +41,7 @@ export function readLines(markdown: string): Line[] {
     if (isFence) isCode = !isCode;
     const kind = isFence ? 'fence' : kindOf(text, isCode);
     const words = kind === 'code' ? text : text.replace(/^\s*(?:#+|[-*]|\d+[.)]) (?:\[[ x]\])?|\|/g, '');
-    const hasWords = words.trim() && !/fence|rule|picture|blank/.test(kind);
+    const hasWords = words.trim() && !/fence|rule|picture|blank|begin|end/.test(kind);
     return hasWords ? { text, kind, old: count++ } : { text, kind };
   });
 }
@@ -45,11 +49,14 @@ export function readLines(markdown: string): Line[] {
 const BLANK: Line = { text: '', kind: 'blank' };
 export const indentOf = ({ text }: Line) => text.search(/\S|$/);
 const levelOf = ({ text }: Line) => text.indexOf(' ');
+const tagOf = ({ text }: Line) => /<\w+/.exec(text)?.[0];
 
 /** Says whether a line begins a part beside that of `first`, belongs to such a part, or ends them all. */
 function placeBeside(first: Line, line: Line, above: Line | undefined): 'begins' | 'belongs' | 'ends' {
   if (first.kind === 'row' || first.kind === 'code') return line.kind === first.kind ? 'begins' : 'ends';
-  if (first.kind === 'text') return /text|heading|item/.test(line.kind) && indentOf(line) === 0 ? 'begins' : 'belongs';
+  if (line.kind === 'title') return 'ends';
+  if (first.kind === 'begin' && line.kind !== 'blank') return tagOf(line) === tagOf(first) ? 'begins' : 'ends';
+  if (first.kind === 'text') return /text|heading|item|begin/.test(line.kind) && indentOf(line) === 0 ? 'begins' : 'belongs';
   const isHeading = first.kind === 'heading';
   if (isHeading ? line.kind !== 'heading' : line.kind === 'blank') return 'belongs';
   const deeper = isHeading ? levelOf(line) - levelOf(first) : indentOf(line) - indentOf(first);
@@ -59,10 +66,25 @@ function placeBeside(first: Line, line: Line, above: Line | undefined): 'begins'
   return isNext ? 'begins' : 'ends';
 }
 
+/** In how many sections and tabs each line stands. */
+function depthsOf(lines: Line[]): number[] {
+  let depth = 0;
+  return lines.map(({ kind }) => {
+    if (kind === 'end') depth--;
+    return kind === 'begin' ? depth++ : depth;
+  });
+}
+
 /** The parts that can change places with the one that begins in a line: items with all below them, rows, sections. */
 function partsAround(lines: Line[], at: number) {
   const first = lines[at]!;
-  const placeOf = (index: number) => (index === at ? 'begins' : placeBeside(first, lines[index]!, lines[index - 1]));
+  const depths = depthsOf(lines);
+  const placeOf = (index: number) => {
+    if (index === at) return 'begins';
+    if (depths[index]! < depths[at]!) return 'ends';
+    if (depths[index]! > depths[at]! || lines[index]!.kind === 'end') return 'belongs';
+    return placeBeside(first, lines[index]!, lines[index - 1]);
+  };
   let from = at;
   for (let i = at; i >= 0 && placeOf(i) !== 'ends'; i--) if (placeOf(i) === 'begins') from = i;
   const parts: Line[][] = [];
@@ -100,7 +122,7 @@ const TICK = /(?<=^\s*(?:[-*]|\d+[.)]) \[)[ x](?=\] )/;
 
 /** Makes one change, and says which. Returns nothing if it is impossible. */
 export function editAtRandom(lines: Line[], choose: Choose): string | undefined {
-  const at = choose(lines.flatMap((line, index) => (line.old === undefined ? [] : [index])));
+  const at = choose(lines.flatMap((line, index) => (line.old === undefined && line.kind !== 'begin' ? [] : [index])));
   if (at === undefined) return undefined;
   const line = lines[at]!;
   const { text, kind } = line;
@@ -147,14 +169,34 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
   }
   function changeLine(): string | undefined {
     const isTicked = TICK.exec(text)?.[0] === 'x';
-    const now = choose([correct, correct, translate, swapWords, changeMark, () => text.replace(TICK, isTicked ? ' ' : 'x')])!();
+    const edited = choose([
+      correct,
+      correct,
+      translate,
+      swapWords,
+      changeMark,
+      () => text.replace(TICK, isTicked ? ' ' : 'x'),
+    ])!();
+    const now = edited.replace(/(<\/summary>)(.*)$/, '$2$1');
     if (now === text) return undefined;
     lines[at!] = { ...line, text: now, ...(now.replace(TICK, '') !== text.replace(TICK, '') && { isChanged: true }) };
     return `"${text}" becomes "${now}"`;
   }
 
+  const read = (...texts: string[]) => texts.map((text): Line => ({ text, kind: kindOf(text) }));
+  /** The lines around a new section or tab. */
+  const newAround = (isTab: boolean): [first: Line[], last: Line[]] => {
+    const indent = ' '.repeat(indentOf(line));
+    const [first, last] = isTab
+      ? [[`<tab title="${newWord().replaceAll('"', '&quot;')}">`], '</tab>']
+      : [['<details>', `<summary>${newWords()}</summary>`], '</details>'];
+    return [read(...first.map(text => indent + text)), read(indent + last)];
+  };
   function newPart(): Line[] {
-    const read = (...texts: string[]) => texts.map(text => ({ text, kind: kindOf(text) }));
+    if (kind === 'begin') {
+      const [first, last] = newAround(text.includes('<tab '));
+      return [...first, ...read(' '.repeat(indentOf(line)) + newWords()), ...last];
+    }
     const mark = /^\s*(?:#+|[-*]|\d+[.)])? ?/.exec(text)![0];
     if (kind === 'row') return read(text.replace(/(?<=(?<!\\)\|)(?:\\\||[^|])+(?=\|)/g, () => ` ${newWord()} `));
     if (kind === 'code') return [{ kind, text: ' '.repeat(indentOf(line)) + choose(NEW_CODE)! }];
@@ -170,19 +212,20 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
     if (lines[at! + 1]?.kind === 'rule' || (kind === 'text' && indentOf(line) > 0)) return undefined;
     const { from, length, parts, nth } = partsAround(lines, at!);
     const others = parts.toSpliced(nth, 1);
-    const keyOf = ([first]: Line[]) => first!.text.replace(/^\s*(?:[-*]|\d+[.)]) /, '');
+    const keyOf = ([first, next]: Line[]) =>
+      next?.kind === 'title' ? next.text : first!.text.replace(/^\s*(?:[-*]|\d+[.)]) /, '');
     const isNumbered = /^\s*\d/.test(text);
     // Two lists in a row are one, unless they have other bullets.
     const bullet = lines.some(other => other.text.startsWith('- ')) ? '* ' : '- ';
     const hasTicks = parts.some(([first]) => TICK.test(first!.text));
     const ways: Record<string, () => Line[][]> = {
       'is followed by more': () => parts.toSpliced(nth + 1, 0, newPart()),
-      ...((others.length > 0 || /item|row/.test(kind)) && { 'is removed': () => others }),
+      ...((others.length > 0 || /item|row/.test(kind) || text.includes('<details')) && { 'is removed': () => others }),
       ...(others.length > 0 && {
         'is moved': () => others.toSpliced(choose([...parts.keys()].filter(index => index !== nth))!, 0, [...parts[nth]!]),
       }),
       ...(others.length > 0 &&
-        /item|row/.test(kind) && { 'is sorted': () => parts.toSorted((a, b) => (keyOf(a) < keyOf(b) ? -1 : 1)) }),
+        /item|row|begin/.test(kind) && { 'is sorted': () => parts.toSorted((a, b) => (keyOf(a) < keyOf(b) ? -1 : 1)) }),
       ...(kind === 'item' &&
         !hasTicks && {
           'is in a list of the other kind': () => parts.map(part => withMark(part, indentOf(line), isNumbered ? bullet : '1. ')),
@@ -265,13 +308,70 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
     lines.splice(at!, 1, { kind, text: text.slice(0, place) }, { kind, text: indent + text.slice(place + 1) });
     return `"${text}" is two lines`;
   }
-  const more = { item: [moveItem, addInside, moveBlock], row: [changeColumn, moveBlock], text: [splitOrJoin] };
+  const elsewhere = (other: Line): Line => ({ ...other, isElsewhere: true });
+  /** The lines of a section or of tabs, with the tags at both ends. */
+  function linesAround(): Line[] {
+    const depths = depthsOf(lines);
+    const end = lines.findIndex((other, index) => index > at! && other.kind === 'end' && depths[index] === depths[at!]);
+    return lines.slice(at, end + 1);
+  }
+  function changeTitle(): string | undefined {
+    if (!text.includes('<tab ')) return undefined;
+    lines[at!] = { kind, text: `${' '.repeat(indentOf(line))}<tab title="${newWord().replaceAll('"', '&quot;')}">` };
+    return `"${text}" is now "${lines[at!]!.text.trim()}"`;
+  }
+  function moveSection(): string | undefined {
+    const section = linesAround();
+    const next = choose(
+      lines.filter(other => /text|heading/.test(other.kind) && indentOf(other) === 0 && !section.includes(other)),
+    );
+    if (!next || text.includes('<tab ') || indentOf(line) > 0) return undefined;
+    lines.splice(at!, section.length);
+    lines.splice(lines.indexOf(next), 0, BLANK, ...section.map(elsewhere), BLANK);
+    return `The section "${section[1]!.text}" is now above "${next.text}"`;
+  }
+  function removeTags(): string | undefined {
+    if (text.includes('<tab ')) return undefined;
+    const section = linesAround();
+    const depths = depthsOf(section);
+    const isTag = ({ kind }: Line, index: number) => /begin|end/.test(kind) && depths[index]! < (text.includes('<tabs') ? 2 : 1);
+    const left = section.flatMap((other, index): Line | Line[] => {
+      if (isTag(other, index)) return BLANK;
+      if (other.kind !== 'title' || depths[index] !== 1) return elsewhere(other);
+      return [elsewhere({ ...other, kind: 'text', text: other.text.replace(/<\/?summary>/g, '') }), BLANK];
+    });
+    lines.splice(at!, section.length, ...left);
+    return `The tags of "${section[1]!.text}" are removed`;
+  }
+  function splitSection(): string | undefined {
+    const [section, isTab] = [linesAround(), text.includes('<tab ')];
+    const depths = depthsOf(section);
+    const places = [...section.keys()].filter(
+      index =>
+        index > 2 && depths[index] === 1 && section[index - 1]!.kind === 'blank' && /text|heading/.test(section[index]!.kind),
+    );
+    const place = choose(places);
+    if (text.includes('<tabs') || !place) return undefined;
+    const [first, last] = newAround(isTab);
+    lines.splice(at! + place, section.length - place, ...last, ...first, ...section.slice(place).map(elsewhere));
+    return `The section "${section[1]!.text}" ends above "${section[place]!.text}"`;
+  }
+  /** Puts a line into a new section. */
+  function hide(): string {
+    const [first, last] = newAround(false);
+    lines.splice(at!, 1, BLANK, ...first, elsewhere(line), ...last, BLANK);
+    return `"${text}" is in a new section`;
+  }
+  if (kind === 'title') return changeLine();
+  if (kind === 'begin') return choose([changeTitle, changeParts, changeParts, moveSection, removeTags, splitSection])!();
+
+  const more = { item: [moveItem, addInside, moveBlock], row: [changeColumn, moveBlock], text: [splitOrJoin, hide] };
   return choose([changeLine, changeLine, changeParts, changeParts, ...(more[kind as 'item'] ?? [])])!();
 }
 
 /** Many agents leave out the blank lines beside headings, lists, tables and code. */
 export function withFewBlanks(lines: Line[]): string {
-  const isApart = (line: Line | undefined) => line !== undefined && /heading|item|row|rule|fence/.test(line.kind);
+  const isApart = (line: Line | undefined) => line !== undefined && /heading|item|row|rule|fence|begin|title|end/.test(line.kind);
   const left = lines.filter((line, at) => {
     const above = lines.slice(0, at).findLast(({ kind }) => kind !== 'blank');
     const next = lines.slice(at).find(({ kind }) => kind !== 'blank');

@@ -118,3 +118,34 @@ export const EDITOR_PAGES = {
 
 /** The cells of two days and of a task span rows. */
 export const SHIFT_PLAN = `<h2>Shifts in June</h2><p>Swap only with <i>Ann Lee</i>.</p><figure class="table"><table><tbody><tr><td>Day</td><td>Who</td><td>Task</td></tr><tr><td rowspan="3"><strong>Monday</strong></td><td><span style="color:red;">Bo Ray</span></td><td>Opens the shop</td></tr><tr><td>Cy Dorn</td><td rowspan="2"><span style="color:green;">Till</span></td></tr><tr><td><u>Di Voss</u></td></tr><tr><td rowspan="2"><strong>Tuesday</strong></td><td>Ed Munk</td><td>Counts the stock</td></tr><tr><td>Flo Pratt</td><td>Closes at <em>eight</em></td></tr><tr><td>Wednesday</td><td>Gil Hart</td><td>Cleans</td></tr></tbody></table></figure><p>Holidays are in the calendar.</p>`;
+
+const section = (title: string, html: string, more = ' data-open="0"') =>
+  `<details${more}><summary>${title}</summary>${html}</details>`;
+const tab = (title: string, html: string, more = '') =>
+  `<div class="wkd-tab${more}"${title && ` data-title="${title}"`}>${html}</div>`;
+const tabs = (...inside: string[]) => `<div class="wkd-tabs">${inside.join('')}</div>`;
+
+/** The wiki's own pages, full of collapsed sections and tabs. */
+export const FOLDED_PAGES = {
+  QUESTIONS: `<h2>Questions of customers</h2><p>Answer within a day.</p>
+${section('Where is my parcel?', '<p>Look into the <a href="https://parcels.example.com">list of parcels</a>.</p><p>Call us.</p>')}
+${section('Can I pay <em>later</em>?', '<p>Yes, within <span style="color: red">14 days</span>.</p><p>Call us.</p>')}
+${section('How do I send it back?', '<ol><li>Pack it.</li><li>Print the label.</li></ol><p>Call us.</p>', ' class="wkd-note" open')}
+${section('Who may open the safe?', '<p>Call us.</p>', '')}
+<h2>More</h2><p>Ask <i>Bo</i>.</p>`,
+  GATES: `<p>Each city has its own gate.</p>${tabs(
+    tab('York', '<p>Gate 3, open from <b>6 to 22</b></p><ul><li>Ring twice</li><li>Show your badge</li></ul>', ' active'),
+    tab('Leeds', '<p>Gate 5</p><pre data-lang="bash"><code>gate --open 5\ngate --log</code></pre><p>Closed on Sundays</p>'),
+    tab(
+      'Hull',
+      '<table><tbody><tr><th>Day</th><th>Gate</th></tr><tr style="color: red"><td>Monday</td><td>1</td></tr></tbody></table>',
+    ),
+  )}<p style="text-align: center">Lost? Call the depot.</p>${tabs(tab('York', '<p>Ann</p>'), tab('', '<p>Everybody else</p>'), tab('York', '<p>Bo</p>'))}`,
+  CHAPTERS: `${section(
+    'Before you start',
+    `<p>Read this <mark>first</mark>.</p>${tabs(tab('Linux', '<p>Open a shell</p>'), tab('Windows', `<p>Open the menu</p>${section('No menu?', '<p>Press the key</p>')}`))}<p>Then go on.</p>`,
+  )}<ul><li>Take the key${section('Which one?', '<p>The red one</p>')}</li><li>Open the door</li></ul>${section(
+    'At the end',
+    `<h3>Lights</h3><p>Switch them off</p><h3>Doors</h3><p>Lock them</p>${section('Alarm', '<p>Press 1, then 2</p>')}`,
+  )}`,
+};

@@ -23,10 +23,8 @@ function isWellFormed(html: string): boolean {
 }
 
 /** Without ticks that agents see. */
-/** A collapsed section goes with its title. */
-const isSection: Which = ({ name }) => name === 'details';
 const formOf = ({ text, path }: Piece, which: Which = () => true) =>
-  [...path.filter(around => which(around) && !isSection(around)).map(({ tag }) => tag), text]
+  [...path.filter(which).map(({ tag }) => tag), text]
     .join('')
     .replace(/ (?:data-)?checked="\w*"|(?<=data-list=")(?:un)?checked/g, '');
 
@@ -97,7 +95,8 @@ function tickOf({ pieces }: PageLine): 'ticked' | 'open' | undefined {
 const readingOf = (lines: Line[]) =>
   lines
     .filter(
-      ({ old, kind }, at) => old !== undefined || /fence|rule/.test(kind) || (kind === 'code' && lines[at + 1]?.kind !== 'fence'),
+      ({ old, kind }, at) =>
+        old !== undefined || /fence|rule|begin|end/.test(kind) || (kind === 'code' && lines[at + 1]?.kind !== 'fence'),
     )
     .map(({ text }) =>
       text

@@ -22,7 +22,7 @@ export interface PageLine {
 
 const IN_LINES = /^(?:a|abbr|b|br|code|del|em|font|i|img|input|ins|kbd|label|mark|o:p|q|s|small|span|strike|strong|sub|sup|u)$/;
 const NEEDS_CONTENT = /^(?:li|tr|[uo]l|table|p|h\d|pre|blockquote|details|div|section|figure)$/;
-const THING = /^<(?:img|iframe|video|audio|object|embed|oembed|svg|canvas|div [^>]+)\b/;
+const THING = /^<(?:img|iframe|video|audio|object|embed|oembed|svg|canvas|div (?!class="wkd-tab)[^>]+)\b/;
 const PIECE = new RegExp(`${WORD.source}|[^ \\t\\n\\r\\f]`, 'gu');
 
 export const piecesOf = (text: string): string[] => text.match(PIECE) ?? [];
@@ -76,9 +76,9 @@ export function readPage(html: string) {
     if (!('tagName' in node)) return 'value' in node && /\S/.test(node.value);
     const { tagName: name, childNodes } = node;
     if (name === 'tbody') spreadCells(childNodes.filter(child => child.nodeName === 'tr') as Tree.Element[]);
-    // The number with which a list begins can change, and how many rows a cell spans.
+    // The number with which a list begins can change, how many rows a cell spans, and the title of a tab.
     const attributes = node.attrs
-      .filter(attribute => !/^(?:start|rowspan)$/.test(attribute.name))
+      .filter(attribute => !/^(?:start|rowspan|data-title)$/.test(attribute.name))
       .map(attribute => ` ${attribute.name}="${attribute.value}"`);
     const tag = `<${name}${attributes.join('')}>`;
     const around = { name, tag, words: wordsIn(node) };
@@ -96,7 +96,8 @@ export function readPage(html: string) {
 
     const isStray =
       name === 'li' && (!/^[uo]l$/.test(path.at(-1)?.name ?? '') || /^(?:pre|[uo]l)$/.test(childNodes[0]?.nodeName ?? ''));
-    if (isStray || (!isVisible && NEEDS_CONTENT.test(name))) faults.push(tag);
+    const canBeEmpty = tag.startsWith('<div class="wkd-tab');
+    if (isStray || (!isVisible && !canBeEmpty && NEEDS_CONTENT.test(name))) faults.push(tag);
     return isVisible;
   }
   for (const node of parseFragment(html).childNodes) read(node, []);

@@ -160,10 +160,11 @@ export const handoffTools = [
         const [task, names, to, pages] = await Promise.all(answers);
         const key = taskKeyOf(task);
         const from = handoffSender(names, input.agent);
+        const section = sectionHtml(input, from, to);
         // The page is written before the action item, so that nobody is given work that the page does not mention.
         const pageId = pages[0] ?? (await createHandoffPage(client, task, key));
         const open = (await handoffsOn(client, pages)).filter(handoff => !handoff.done);
-        await appendSection(client, pageId, sectionHtml(input, from, to));
+        await appendSection(client, pageId, section);
 
         let itemId: number | null = null;
         if (to) {

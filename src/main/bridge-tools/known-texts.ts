@@ -11,8 +11,8 @@ import { withPictures } from './texts/things.js';
 const TAIL = 20;
 /** Nobody gives agents less than this of a text that is longer. */
 const SHORTEST_CUT = 1000;
-/** Agents also end a block of code before the dots, behind them, or in their place. */
-const DOTS = /^\s*(?:`{3,}(?!.|\n.)|(?:`{3,}\s*)?(?:\.{3}|…)(?:\s*\n\s*`{3,}(?!.|\n.))?)/;
+/** Agents also end a block of code or a collapsed section before the dots, behind them, or in their place. */
+const DOTS = /^\s*(?:(?:`{3,}|<\/\w+>)(?!.|\n.)|(?:(?:`{3,}|<\/\w+>)\s*)?(?:\.{3}|…)(?:\s*\n\s*`{3,}(?!.|\n.))?)/;
 const LINE_OF_DOTS = /(?<!\s)\s*^(?:\.{3}|…)(?!.|\n.)/m;
 
 /** Names a text that agents read and write, by the tool that gives it and the id of its record. */

@@ -194,6 +194,7 @@ const cases: ToolCall[] = [
     ['- Close \\<b>a\\</b>\n- **b**', '<ul><li>Close &lt;b&gt;a&lt;/b&gt;</li><li><b>b</b></li></ul>'],
     ['<p>New</p>', '<p>New</p>'],
     ['<strong>New</strong><p>a</p>', '<strong>New</strong><p>a</p>'],
+    ['a\n<details><summary>b</summary>c</details>', '<p>a</p><p>b</p><p>c</p>'],
   ].map(([description, saved]): ToolCall => [
     'update_task',
     { task_id: '4', description },

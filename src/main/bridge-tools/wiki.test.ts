@@ -70,6 +70,30 @@ const cases: ToolCall[] = [
   ],
   [
     'create_wiki_page',
+    {
+      title: 'T',
+      content: '<details><summary>**a**</summary>\nb\n</details>\n<tabs>\n<tab title="c">\nd\n</tab>\n</tabs>',
+      space_id: 1,
+    },
+    {
+      sent: [
+        expect.any(String) as string,
+        `POST ${API}/doc-save/2 ${JSON.stringify({
+          title: 'T',
+          content:
+            '<details data-open="0">\n<summary><strong>a</strong></summary>\n<p>b</p>\n</details>\n<div class="wkd-tabs">\n<div class="wkd-tab" data-title="c">\n<p>d</p>\n</div>\n</div>',
+        })}`,
+      ],
+    },
+  ],
+  ...['create_wiki_page', 'update_wiki_page', 'create_handoff'].map((tool): ToolCall => {
+    const text = '<details>\n<summary>a</summary>\nb';
+    const inputs = { title: 'T', space_id: 1, content: text, page_id: 1, task_id: '4', state: 'done', summary: text };
+    const error = 'A <details>, <tabs> or <tab> has no end tag. Write it in a line of its own, and retry.';
+    return [tool, inputs, { sent: expect.not.arrayContaining([expect.stringMatching(/^POST/)]) as string[], error }];
+  }),
+  [
+    'create_wiki_page',
     { title: 'T', content: 'a', task_id: '4' },
     { sent: [], error: 'Give space_id or project_id, so the page lands in the right wiki space.' },
   ],

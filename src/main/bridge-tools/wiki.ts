@@ -28,7 +28,8 @@ const WRITE_MAX = 200_000;
 const APPEND_MAX_CHARS = 200_000;
 
 /** Without this, agents write tables, and people see lines of "|". It belongs to the inputs, since `find_tools` cuts descriptions. */
-const MARKS = 'Shown are headings, flat lists, bold, italic, code and web links, but no tables, tick boxes or quotes';
+const MARKS =
+  'Shown are headings, flat lists, bold, italic, code, web links, collapsed sections (<details>, <summary>) and tabs (<tabs>, <tab title="...">), but no tables, tick boxes or quotes';
 
 const title = text(1, 255);
 const markdown = text(1, WRITE_MAX);

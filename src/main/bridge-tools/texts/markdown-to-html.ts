@@ -1,6 +1,6 @@
 // Converts the Markdown of agents to the wiki's HTML. Only a part is supported: lists have one level, and HTML stays text.
 import { escapeHtml } from '../../../contract/escape-html.js';
-import { blocksHtml, linkTo } from './written-html.js';
+import { blocksHtml, linkTo, withEnds } from './written-html.js';
 
 const REFERENCE = /(!?)\[((?:\\.|[^[\]\\]){0,300})\]\(([^)\s]{0,2000})\)/g;
 /** Before an entity, an escape belongs to its sign. */
@@ -33,4 +33,5 @@ export function inline(escaped: string): string {
 
 const wikiLine = (line: string) => inline(escapeHtml(line.trimEnd()));
 export const inlineLines = (text: string) => text.split('\n').map(wikiLine).join('<br>');
-export const markdownToHtml = (markdown = '', toInline = inlineLines): string => blocksHtml(markdown, toInline, true).join('\n');
+export const markdownToHtml = (markdown = '', toInline = inlineLines): string =>
+  withEnds(blocksHtml(markdown, toInline, true).join('\n'));

@@ -5,7 +5,7 @@ import { toMarkdown, type Options } from 'mdast-util-to-markdown';
 import { boxOf, readPage, tickOf, type Block } from './read-page.js';
 import { withThings } from './things.js';
 import { inMarks, type Word } from './words.js';
-import { writtenHtml } from './written-html.js';
+import { blocksHtml, lineHtml } from './written-html.js';
 
 const tables = gfmTableToMarkdown({ tablePipeAlign: false });
 const options: Options = {
@@ -56,11 +56,12 @@ function lineMarkdown(line: Block, before = ''): string {
   const isCell = line.type === 'tableCell';
   const inBlock = (written: string) => {
     const inLine = isCell ? written.replaceAll('|', '\\|') : written;
-    return isCell || line.type === 'heading' ? inLine.replaceAll('\n', '<br>') : inLine;
+    return isCell || /heading|summary/.test(line.type) ? inLine.replaceAll('\n', '<br>') : inLine;
   };
   const isRight = (written: string) => {
     const text = before + written.replaceAll('\n', `\n${' '.repeat(before.length)}`);
-    return readPage(withThings(writtenHtml(isCell ? `| ${text} |\n| --- |` : text), line)).signs.includes(line.signs);
+    const html = blocksHtml(isCell ? `| ${text} |\n| --- |` : text, lineHtml).join('');
+    return readPage(withThings(html, line)).signs.includes(line.signs);
   };
   const escaped = (marks: RegExp, asTags: boolean) =>
     inBlock(writeLine(withEscapes(words, marks), asTags).replace(BOUNDS, '$&\\'));
@@ -86,6 +87,11 @@ function flowNode(block: Block): BlockContent {
   if (type === 'thematicBreak') return { type };
   if (type === 'blockquote') return { type, children: blocks.map(flowNode) };
   if (type === 'list') return { type, ordered: number > 0, start: number, spread: false, children: blocks.map(itemNode) };
+  if (type === 'summary') return raw(`<summary>${lineMarkdown(block, '<summary>')}</summary>`);
+  if (type === 'details' || type === 'tabs' || type === 'tab') {
+    const title = words.map(({ text }) => ` title="${text.replaceAll('"', '&quot;')}"`).join('');
+    return raw(`<${type}${title}>\n${markdownOf(blocks)}\n</${type}>`);
+  }
   if (type !== 'table') return paragraph(lineMarkdown(block));
   const cellNode = (cell: Block) => ({ type: 'tableCell' as const, children: [raw(lineMarkdown(cell))] });
   return { type, children: blocks.map(row => ({ type: 'tableRow', children: row.blocks.map(cellNode) })) };

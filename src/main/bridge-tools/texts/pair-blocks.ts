@@ -1,7 +1,7 @@
 // Finds out what an agent has done with each block of a text: kept, corrected or moved it, or written a new one.
 import { diffArrays } from 'diff';
 import { tickOf, type Block } from './read-page.js';
-import { wordsOf } from './words.js';
+import { signsOf, wordsOf } from './words.js';
 
 export interface Origin {
   block: Block;
@@ -27,10 +27,11 @@ function vocabularyOf(block: Block): Set<string> {
   vocabularies.set(block, known);
   return known;
 }
-/** Half of the words are the same. Of an item, only its first line counts, as others can have moved there. */
+/** Half of the words are the same. Of an item, a section or a tab, only its first line counts, as others can have moved there. */
 const isAlike: Test = (old, now) => {
   if (!isSameKind(old, now)) return false;
-  if (now.type === 'listItem') return isAlike(old.blocks[0]!, now.blocks[0]!);
+  if (now.type === 'listItem' || now.type === 'details') return isAlike(old.blocks[0]!, now.blocks[0]!);
+  if (now.type === 'tab') return signsOf(old.words) === signsOf(now.words);
   const [few, many] = [vocabularyOf(old), vocabularyOf(now)].toSorted((a, b) => a.size - b.size) as [Set<string>, Set<string>];
   const same = [...few].filter(word => many.has(word)).length;
   // Of a block of code, one line may be left.

@@ -4,7 +4,7 @@
 //   QV_TEST_SEED=17 npm run test:unit -- random-edits          makes only those with this number
 import { expect, test } from 'vitest';
 import { editAtRandom, readLines, withFewBlanks } from '../../../../dev/edits/edit-at-random.js';
-import { EDITOR_PAGES, SHIFT_PLAN } from '../../../../dev/edits/editor-pages.js';
+import { EDITOR_PAGES, FOLDED_PAGES, SHIFT_PLAN } from '../../../../dev/edits/editor-pages.js';
 import { findDamage } from '../../../../dev/edits/find-damage.js';
 import { DESKTOP_BOOKS } from '../../../../dev/server/data/sample-pages-desktop.js';
 import { V4_BOOKS } from '../../../../dev/server/data/sample-pages-v4.js';
@@ -21,6 +21,7 @@ const pages = [...DESKTOP_BOOKS, ...V4_BOOKS].flatMap(book => book.pages);
 const tasks = [SAMPLE_TASKS.desktop, SAMPLE_TASKS.v4].flatMap(of => [...of[11], ...of[12]]);
 const samples = [...pages, ...tasks].flatMap(({ title, text }) => (text ? [[title, text] as const] : []));
 const editorPages = Object.entries(EDITOR_PAGES);
+const foldedPages = Object.entries(FOLDED_PAGES);
 
 /** Makes some of the three changes of an edit. Returns what is wrong afterwards. */
 function edit(pages: readonly Page[], seed: number, changes: number[]) {
@@ -44,17 +45,21 @@ function shortestFailure(pages: readonly Page[], seed: number) {
   return edit(pages, seed, changes);
 }
 
-test.each([...samples, ...editorPages])('"%s" is read line by line, and stays as it is when it is written again', (_, stored) => {
-  const text = htmlToMarkdown(stored);
-  const result = rewritePage(stored, writtenHtml(text));
-  expect(result).toBe(stored);
-  expect(findDamage({ stored, readAs: text, written: readLines(text), result, read: text })).toBeUndefined();
-});
+test.each([...samples, ...editorPages, ...foldedPages])(
+  '"%s" is read line by line, and stays as it is when it is written again',
+  (_, stored) => {
+    const text = htmlToMarkdown(stored);
+    const result = rewritePage(stored, writtenHtml(text));
+    expect(result).toBe(stored);
+    expect(findDamage({ stored, readAs: text, written: readLines(text), result, read: text })).toBeUndefined();
+  },
+);
 
 test.each([
   ['the sample pages', samples, 0.002],
   ['pages of the usual editors', editorPages, 0.01],
   ['a table whose cells span rows', [['Shifts', SHIFT_PLAN]] as const, 0.002],
+  ['pages full of tabs and collapsed sections', foldedPages, 0.002],
 ])('an agent changes in %s only what it has edited', (_, pages, most) => {
   const seeds = onlySeed ? [Number(onlySeed)] : Array.from({ length: Number(stories ?? 250) }, (_, index) => index + 1);
   const failures = seeds.flatMap(seed => shortestFailure(pages, seed) || []);

@@ -5,18 +5,13 @@ import { htmlOfAll, signsOf, startTagOf, thingIn, wordsIn, type Word, type Wrapp
 
 const { isElementNode } = defaultTreeAdapter;
 
-/** No text can stand directly in these, as between two tabs. */
-export const isStrict = ({ start }: Wrapper) => /^<(?:[ou]l|menu|dir|dl|table|thead|tbody|tfoot|tr)\b|\bwkd-tabs\b/.test(start);
-/** These can only stand in such a one, and stay around what they contain. */
-export const isPart = ({ start }: Wrapper) => /^<(?:thead|tbody|tfoot|t[rdh])\b|\bwkd-tab\b/.test(start);
-
 export interface Block extends Wrapper {
-  readonly type: Nodes['type'];
+  readonly type: Nodes['type'] | 'details' | 'summary' | 'tabs' | 'tab';
   /** The level of a heading, or the number of the first item of a list: 0 in one without numbers. */
   readonly number: number;
-  /** Elements that Markdown does not know and that contain several blocks, such as a collapsed section. */
+  /** Elements that agents do not see and that contain several blocks, such as a centred part. */
   readonly around: readonly Wrapper[];
-  /** The content of a line. */
+  /** The content of a line. A tab has its title in `words`. */
   readonly html: string;
   readonly words: readonly Word[];
   /** The content of all others. */
@@ -54,6 +49,9 @@ const BLOCKS = new RegExp(
 const isInLine = (node: Tree.ChildNode): boolean =>
   !isElementNode(node) || (!BLOCKS.test(node.tagName) && (thingIn(node) !== undefined || node.childNodes.every(isInLine)));
 const LIST = /^(?:[ou]l|menu|dir)$/;
+
+/** The wiki makes the bar of tabs from their titles. */
+const BOX = /(?<=^<)(?:blockquote|details)\b|(?<= class="[^"]*\bwkd-)tab(?:s|bar)?(?=[ "])/;
 
 /** Tables also lay out mails. These have tables in tables, or one cell in each row. */
 function hasCells(table: Tree.Element): boolean {
@@ -137,11 +135,13 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
     const { tagName: name, childNodes, sourceCodeLocation: place } = element;
     const start = sourceOf(place?.startTag ?? place ?? undefined) || startTagOf(element);
     if (name === 'hr') return add(blockOf({ type: 'thematicBreak', start }));
-    if (UNSEEN.test(name)) return skip(sourceOf(place ?? undefined));
+    const box = BOX.exec(startTagOf(element))?.[0];
+    if (UNSEEN.test(name) || box === 'tabbar') return skip(sourceOf(place ?? undefined));
     if (thingIn(element)) return addLine('paragraph', [element]);
     const around = { start, end: sourceOf(place?.endTag) || `</${name}>` };
     if (name === 'pre') return addLine('code', childNodes, around);
     if (/^h\d$/.test(name) && childNodes.every(isInLine)) return addLine('heading', childNodes, around, Number(name[1]));
+    if (name === 'summary' && childNodes.every(isInLine)) return addLine('summary', childNodes, around);
 
     const isGrid = isTable || (name === 'table' && hasCells(element));
     let content = read(source, element, around, isGrid);
@@ -151,8 +151,12 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
       return add(blockOf({ type: 'tableCell', ...cell, words: wordsOfCell(content, unseen.start ? [unseen] : []) }));
     }
     if (isGrid && name === 'tr') content = withSpanned(content, blocks);
-    if (content.length === 0) return skip(around.start + around.end);
-    if (name === 'blockquote') return add(blockOf({ type: 'blockquote', ...around, blocks: content }));
+    if (content.length === 0 && box !== 'tab') return skip(around.start + around.end);
+    if (box) {
+      const title = box === 'tab' && element.attrs.find(({ name }) => name === 'data-title')?.value.trim();
+      const words = title ? [{ text: title, html: '', tags: [], marks: [] }] : [];
+      return add(blockOf({ type: box as 'tab', ...around, words, blocks: content }));
+    }
     if (name === 'li' && LIST.test(parent.nodeName)) return add(blockOf({ type: 'listItem', ...around, blocks: content }));
     if (isGrid && name === 'tr') return add(blockOf({ type: 'tableRow', ...around, blocks: content }));
     if (LIST.test(name)) content = listsOf(element, content);
@@ -161,7 +165,7 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
       return add(blockOf({ type: 'table', ...around, blocks: content.filter(({ type }) => type === 'tableRow') }));
     }
     const [only] = content;
-    if (content.length === 1 && only!.around.length === 0 && !isPart(around) && !/^(?:div|section)$/.test(name))
+    if (content.length === 1 && only!.around.length === 0 && !/^(?:div|section|thead|tbody|tfoot|t[rdh])$/.test(name))
       return add({ ...only!, start: around.start + only!.start, end: only!.end + around.end });
     blocks.push(...content.map(block => ({ ...block, around: [around, ...block.around] })));
     last = around;

@@ -17,6 +17,13 @@ const HEAD_TEXT = '| a | b |\n| --- | --- |';
 const MAP = '<img src="/files/7" alt="Map" width="9">';
 const DRAWING = '<div class="wkd-mermaid" data-src="a"></div>';
 
+const fold = (title: string, html: string, more = '') => `<details${more}><summary>${title}</summary>${html}</details>`;
+const foldText = (title: string, text: string) => `<details>\n<summary>${title}</summary>\n\n${text}\n</details>`;
+const tab = (title: string, html: string, more = '') => `<div class="wkd-tab${more}" data-title="${title}">${html}</div>`;
+const tabText = (title: string, text: string) => `<tab title="${title}">\n${text}\n</tab>`;
+const tabs = (...inside: string[]) => `<div class="wkd-tabs">${inside.join('')}</div>`;
+const tabsText = (...inside: string[]) => `<tabs>\n${inside.join('\n\n')}\n</tabs>`;
+
 type Case = [stored: string, text: string, now: string, html: string];
 
 test.each<Case>([
@@ -117,6 +124,12 @@ test.each<Case>([
     '- [ ] a\n  - b\n- [ ] c\n  - [x] d',
     `<ul><li><input type="checkbox"> a<ul><li>b</li></ul></li><li><input type="checkbox"> c<ul><li><input type="checkbox" checked> d</li></ul></li></ul>`,
   ],
+  [
+    '<ul><li>a</li><li>b</li></ul><ul class="checks"><li>c</li><li>d</li></ul>',
+    '- a\n- b\n\n* c\n* d',
+    '- a\n- b\n\n- c\n- d e',
+    '<ul><li>a</li><li>b</li></ul><ul class="checks"><li>c</li><li>d e</li></ul>',
+  ],
   // rows
   [
     TABLE,
@@ -203,24 +216,6 @@ test.each<Case>([
     `**a**\n${'-'.repeat(120)}\n\nb | c\n--- | ---\nd | e`,
     '<p><strong>a</strong></p><hr><table><thead><tr><th>b</th><th>c</th></tr></thead><tbody><tr><td>d</td><td>e</td></tr></tbody></table>',
   ],
-  [
-    '<ol><li>a</li><li>b</li></ol><details><summary>c</summary><ol><li>d</li><li>e</li></ol></details>',
-    '1. a\n2. b\n\nc\n\n1. d\n2. e',
-    '1. a\n2. b\n\nc\n\n1. d\n2. e\n\n## f\n\ng',
-    '<ol><li>a</li><li>b</li></ol><details><summary>c</summary><ol><li>d</li><li>e</li></ol></details><h2>f</h2><p>g</p>',
-  ],
-  [
-    '<details><summary>a</summary><p>b</p></details>',
-    'a\n\nb',
-    '**`c/**/*.d`**: e\n\na\n\nb\n\n## f',
-    '<p><strong><code>c/**/*.d</code></strong>: e</p><details><summary>a</summary><p>b</p></details><h2>f</h2>',
-  ],
-  [
-    '<div class="wkd-tabs"><div class="wkd-tab"><ul><li>a</li><li>b</li></ul></div><div class="wkd-tab"><ul><li>c</li><li>d</li></ul></div></div>',
-    '- a\n- b\n\n* c\n* d',
-    '- a\n- b\n\n- c\n- d e',
-    '<div class="wkd-tabs"><div class="wkd-tab"><ul><li>a</li><li>b</li></ul></div><div class="wkd-tab"><ul><li>c</li><li>d e</li></ul></div></div>',
-  ],
   // code
   ['<pre>a\n  b</pre>', '```\na\n  b\n```', '```js\na*b*c\n  b\n```', '<pre>a*b*c\n  b</pre>'],
   ['<p>a</p><pre>  b</pre>', 'a\n\n```\n  b\n```', 'a\n```\n    b\n```\n## c', '<p>a</p><pre>    b</pre><h2>c</h2>'],
@@ -237,30 +232,6 @@ test.each<Case>([
   ],
   ['<p>a</p>', 'a', 'a\n1. b\n  ```\n  c\n  d\n  ```', '<p>a</p><ol><li>b<pre><code>c\nd\n</code></pre></li></ol>'],
   ['<p>a</p>', 'a', '- d\n  - ```\n    b\n    c\n    ```', '<ul><li>d<ul><li><pre><code>b\nc\n</code></pre></li></ul></li></ul>'],
-  [
-    '<details><summary>a</summary><p>b</p></details>',
-    'a\n\nb',
-    'a\n\nc\n\nb',
-    '<details><summary>a</summary><p>c</p><p>b</p></details>',
-  ],
-  [
-    '<section><p>a. b.</p></section><details><summary>c</summary><p>d</p></details>',
-    'a. b.\n\nc\n\nd',
-    'a.\n\nb.\n\nc\n\n- d f\n- e',
-    '<section><p>a.</p><p>b.</p></section><details><summary>c</summary><ul><li>d f</li><li>e</li></ul></details>',
-  ],
-  [
-    '<div class="wkd-tabs"><div class="wkd-tab"><pre>a</pre></div><div class="wkd-tab"><p>b</p></div></div>',
-    '```\na\n```\n\nb',
-    'c\n\n## d\n\nb',
-    '<div class="wkd-tabs"><div class="wkd-tab"><p>c</p></div><div class="wkd-tab"><h2>d</h2><p>b</p></div></div>',
-  ],
-  [
-    '<div class="wkd-tabs"><div class="wkd-tab"><p>a</p><p>b</p></div><div class="wkd-tab"><p>c</p><p>b</p></div></div><p>d</p>',
-    'a\n\nb\n\nc\n\nb\n\nd',
-    'c\n\nb\n\nd',
-    '<div class="wkd-tabs"><div class="wkd-tab"><p>c</p><p>b</p></div></div><p>d</p>',
-  ],
   [`<p>a</p><p>${LINK}</p>`, `a\n\n${LINK_TEXT}`, `## a\n${LINK_TEXT}`, `<h2>a</h2><p>${LINK}</p>`],
   [
     `<h2>a</h2><div class="d"><p>${LINK}</p><p>c</p></div><h2>e</h2>`,
@@ -280,6 +251,23 @@ test.each<Case>([
     'a',
     'a\n\n- [x] b\n  - ~~c~~\n\n| d |\n| --- |\n| https://e.test |\n\n> f\n> g\nh <div>',
     '<p>a</p><ul><li>[x] b<ul><li><del>c</del></li></ul></li></ul><table><thead><tr><th>d</th></tr></thead><tbody><tr><td><a href="https://e.test">https://e.test</a></td></tr></tbody></table><blockquote><p>f<br>g</p></blockquote><p>h &lt;div&gt;</p>',
+  ],
+  // tabs and collapsed sections
+  [
+    fold('b', '<p>d</p>') + fold('a', 'd', ' data-open="0"') + fold('c', '<p>d</p>', ' open'),
+    ['b', 'a', 'c'].map(title => foldText(title, 'd')).join('\n\n'),
+    '<details><summary>1. a</summary>d</details>\n<details open>\n<summary>\n2. b\n</summary>\nd\n</details></details>\n<details><summary>3. c\n\nd\n</details>\ne',
+    `${fold('1. a', 'd', ' data-open="0"') + fold('2. b', '<p>d</p>') + fold('3. c', '<p>d</p>', ' open')}<p>e</p>`,
+  ],
+  [
+    tabs('<div class="wkd-tabbar"><button>a</button></div>', tab('a', '<pre data-lang="sh">b</pre>', ' active'), tab('c', '')),
+    tabsText(tabText('a', '```\nb\n```'), tabText('c', '')),
+    tabsText(tabText('R&D &quot;1&quot;', 'd'), tabText('a', '```\nb\ne\n```')),
+    tabs(
+      '<div class="wkd-tabbar"><button>a</button></div>',
+      tab('R&D &quot;1&quot;', '<p>d</p>'),
+      tab('a', '<pre data-lang="sh">b\ne</pre>', ' active'),
+    ),
   ],
   // pictures and drawings
   [

@@ -4,8 +4,8 @@
 // Both texts are read as blocks (read-page.ts). Each new block gets the old one from which it comes, if there is one (pair-blocks.ts).
 // Equal ones stay as they are, others are edited inside, and a new item, row or cell is a copy of the one beside it, edited.
 import { editWords } from './edit-words.js';
-import { originsOf } from './pair-blocks.js';
-import { htmlOf, isPart, isStrict, readPage, tickOf, type Block } from './read-page.js';
+import { originsOf, type Origin } from './pair-blocks.js';
+import { htmlOf, readPage, tickOf, type Block } from './read-page.js';
 import { withThings } from './things.js';
 import { htmlOfAll, sharedBy, signsOf, type Word, type Wrapper } from './words.js';
 
@@ -91,8 +91,10 @@ function edit(old: Block, now: Block, editing: Editing): Block {
   if (now.type === 'list') return editList(old, now, editing);
   if (now.type === 'listItem') return editItem(old, now, editing);
   if (now.type === 'table') return editTable(old, now, editing);
-  if (/^(?:paragraph|heading|code|tableCell)$/.test(old.type)) return editLine(old, now, editing);
-  return { ...old, signs: now.signs, blocks: editBlocks(now.type, old.blocks, now.blocks, editing) };
+  if (/^(?:paragraph|heading|summary|code|tableCell)$/.test(old.type)) return editLine(old, now, editing);
+  const title = / data-title="[^"]*"/.exec(now.start)?.[0] ?? '';
+  const start = now.type === 'tab' ? old.start.replace(/ data-title=(?:"[^"]*"|'[^']*')|(?=>)/, () => title) : old.start;
+  return { ...old, start, signs: now.signs, blocks: editBlocks(now.type, old.blocks, now.blocks, editing) };
 }
 
 /** A block without what belongs only to it or follows it, as a form for another one. */
@@ -109,25 +111,43 @@ function fresh(block: Block, editing: Editing): Block {
   const { blocks, parents, ticked, toHtml } = editing;
   const { type, signs, words, around } = block;
   if (ticked && tickOf(block) !== undefined) return edit(formOf(ticked), block, editing);
+  const same = blocks.get(signs);
+  if (same?.start) return { ...same, around };
   if (/^(?:list|table|blockquote)$/.test(type)) {
     const parent = block.blocks.map(inside => parents.get(inside.signs)).find(old => old?.type === type);
     if (parent) return { ...edit({ ...formOf(parent), blocks: parent.blocks }, block, editing), around };
-    if (toHtml && !(ticked && type === 'list')) return { ...block, start: toHtml(block), end: '', blocks: [] };
+    if (toHtml && !/details|tab$|tabs/.test(type) && !(ticked && type === 'list'))
+      return { ...block, start: toHtml(block), end: '', blocks: [] };
   }
   if (block.blocks.length > 0) return { ...block, blocks: block.blocks.map(inside => fresh(inside, editing)) };
-  return { ...block, html: (blocks.get(type === 'code' ? signs : signsOf(words)) ?? block).html };
+  return { ...block, html: (same ?? blocks.get(signsOf(words)) ?? block).html };
 }
 
-/** The elements around a block that is new between two others. At an end of the text, these are the ones around all of it. */
-function placeBetween(above: Block | undefined, below: Block | undefined, old: readonly Block[], isHeading: boolean) {
+/** Finds the elements around each block. */
+function placesIn(old: readonly Block[], now: readonly Block[], origins: readonly (Origin | undefined)[]) {
+  const homes = new Set(origins.flatMap(origin => (origin?.isHome ? origin.block.around : [])));
+  const kept = new Set(origins.map(origin => origin?.block));
   const sharedWith = (one: readonly Wrapper[], other: readonly Wrapper[]) => one.slice(0, sharedBy(one, other));
-  const all = old.length > 1 && !/<summary/.test(old[0]!.start) ? sharedWith(old[0]!.around, old.at(-1)!.around) : [];
-  const shared = sharedWith(above?.around ?? all, below?.around ?? all);
-  if (!shared.slice(-1).some(isStrict)) return shared;
-  // Between two tabs, a heading belongs to the second, and all else to the first.
-  const beside = ((isHeading && below) || above)?.around ?? all;
-  const inside = beside.findIndex((wrapper, at) => at >= shared.length && !isStrict(wrapper)) + 1;
-  return inside > 0 ? beside.slice(0, inside) : shared.slice(0, shared.findLastIndex(wrapper => !isStrict(wrapper)) + 1);
+  const aroundAll = old.length > 1 ? sharedWith(old[0]!.around, old.at(-1)!.around) : [];
+
+  return (at: number): readonly Wrapper[] => {
+    const origin = origins[at];
+    if (origin?.isHome) return origin.block.around;
+    const before = origins.findLastIndex((other, nth) => nth < at && other?.isHome);
+    const behind = origins.findIndex((other, nth) => nth > at && other?.isHome);
+    const [above, below] = [before, behind].map(nth => origins[nth]?.block);
+    // A paragraph that is split in two, or becomes a list, stays where it was.
+    const words = signsOf(now[at]!.words) || '\0'; // a list has none
+    const split = [before, behind].find(nth => origins[nth]?.block.signs.includes(words) && !now[nth]!.signs.includes(words));
+    const gone = old.slice(above && old.indexOf(above) + 1, below && old.indexOf(below)).find(other => !kept.has(other));
+    const source = origins[split ?? -1]?.block ?? gone;
+    if (source && !origin) return source.around;
+    const shared = sharedWith(above?.around ?? aroundAll, below?.around ?? aroundAll);
+    // Only items and rows can stand directly in a list or a table.
+    const end = shared.findLastIndex(({ start }) => !/^<(?:[ou]l|menu|dir|dl|table|tbody|tr)\b/.test(start)) + 1;
+    const own = origin?.block.around.filter(wrapper => !homes.has(wrapper)) ?? [];
+    return [...shared.slice(0, end), ...own];
+  };
 }
 
 function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Block[], editing: Editing): Block[] {
@@ -135,38 +155,19 @@ function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Bl
   // All rows of Markdown have as many cells as the longest.
   if (type === 'tableRow') while (now.length > old.length + editing.columns && !now.at(-1)!.html) now = now.slice(0, -1);
   const origins = originsOf(old, now);
-  const homes = new Set(origins.flatMap(origin => (origin?.isHome ? origin.block.around : [])));
-  const kept = new Set(origins.map(origin => origin?.block));
-
+  const placeOf = placesIn(old, now, origins);
   const result: Block[] = [];
   for (const [at, block] of now.entries()) {
     const origin = origins[at];
-    if (origin?.isHome) {
-      result.push({ ...edit(origin.block, block, editing), around: origin.block.around });
-      continue;
-    }
-    const before = origins.findLastIndex((other, nth) => nth < at && other?.isHome);
-    const behind = origins.findIndex((other, nth) => nth > at && other?.isHome);
-    const [above, below] = [before, behind].map(nth => origins[nth]?.block);
-    const own = origin?.block.around.filter(wrapper => !homes.has(wrapper) && !isPart(wrapper)) ?? [];
     // A new item, row or cell is a copy of one beside it.
-    const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? below ?? old[0]) : undefined;
+    const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? old[0]) : undefined;
     const form = origin?.block ?? (like && { ...formOf(like), span: null });
     let made = form ? edit(form, block, editing) : fresh(block, editing);
     if (like && !origin) made = withoutTicks(made);
-    // A paragraph that is split in two, or becomes a list, stays where it was.
-    const words = signsOf(block.words) || '\0'; // a list has none
-    const split = [before, behind].find(nth => origins[nth]?.block.signs.includes(words) && !now[nth]!.signs.includes(words));
-    const gone = old.slice(above && old.indexOf(above) + 1, below && old.indexOf(below)).find(other => !kept.has(other));
-    const isHeading = /^\uE004heading|:\uE005$/.test(block.signs) && behind === at + 1;
-    const source = origin || isHeading ? undefined : (origins[split ?? -1]?.block ?? gone);
-    const place = source?.around ?? [...placeBetween(above, below, old, isHeading), ...own];
-    result.push({ ...made, around: type === 'table' ? (like?.around ?? [{ start: '<tbody>', end: '</tbody>' }]) : place });
+    const isNewRow = type === 'table' && !origin?.isHome;
+    result.push({ ...made, around: isNewRow ? (like?.around ?? [{ start: '<tbody>', end: '</tbody>' }]) : placeOf(at) });
   }
-  // Without its title, nobody would see what is in a collapsed section.
-  const foldsOf = (all: readonly Block[]) => all.flatMap(({ start, around }) => (/<summary/.test(start) ? around.slice(-1) : []));
-  const [had, has] = [foldsOf(old), foldsOf(result)];
-  return result.map(block => ({ ...block, around: block.around.filter(one => !had.includes(one) || has.includes(one)) }));
+  return result;
 }
 
 /** The new HTML of a page, for what an agent has written in its place. */

@@ -8,7 +8,7 @@ import { withThings } from './things.js';
 import { isMarkdown, lineHtml, writtenHtml } from './written-html.js';
 
 /** HTML that means more than Markdown can say, such as a colour. */
-const MORE_THAN_MARKDOWN = /<(?:font|center|details|section|figure|iframe|video|dl)\b|<[^>]*\s(?:style|class)=/i;
+const MORE_THAN_MARKDOWN = /<(?:font|center|section|figure|iframe|video|dl)\b|<[^>]*\s(?:style|class)=/i;
 const firstTagOf = (text: string) => /^\s*<(\w+)/.exec(text)?.[1];
 /** Markdown can contain tags, too, such as "<br>" in a table, or one with which the text began that the agent has read. */
 export function isWrittenAsHtml(text: string, old = ''): boolean {
@@ -21,20 +21,27 @@ export function isWrittenAsHtml(text: string, old = ''): boolean {
 /** Below a bullet or a quote, Markdown would take the next line for a part of it. "[Owner]: Ann" would not be shown at all. */
 const UNCLEAR =
   /^ *(`{3,}|~{3,})[^]*?(?:^ *\1|(?![^]))|`[^`\n]*`|(^(?:>|[-*+]\s).*\n)(?=[^\s>*+\d|#-])|(?=\[(?!\^)[^[\]\n]+\]:(?!\s*<?http))(?<=^[ >*+-]*)/gm;
+/** Where people see no collapsed sections or tabs, the title of one is a line. */
+const withoutFolds = (html: string) =>
+  html
+    .replace(/<\/?details[^>]*>/g, '')
+    .replace(/<(\/?)summary[^>]*>/g, '<$1p>')
+    .replace(/<div class="wkd-tabs?"(?: data-title="([^"]*)")?>/g, '<div>$1');
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {
-  const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark)>/.test(text);
+  const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark|details|tabs)>/.test(text);
   if (!hasTags) return withNames(text).replace(UNCLEAR, (all, _, above?: string) => (above ? `${above}\n` : all || '\\'));
   const isTyped = !isHtml(text) || (!isWrittenAsHtml(text) && isMarkdown(text));
-  return withThings(isTyped ? writtenHtml(text) : text, readPage(''));
+  return withThings(withoutFolds(isTyped ? writtenHtml(text) : text), readPage(''));
 }
 
 /** An agent's new description or comment, as HTML if the old one is. */
 export function rewriteText(stored: string, text: string): string {
   if (!isHtml(stored)) return newText(text);
   const isWritten = isWrittenAsHtml(text, writtenText(stored));
-  if (isWritten && MORE_THAN_MARKDOWN.test(text)) return withThings(text, readPage(stored));
-  return rewritePage(stored, isWritten ? text : writtenHtml(text));
+  const html = isWritten ? text : writtenHtml(text);
+  const shown = stored.includes('<details') ? html : withoutFolds(html);
+  return isWritten && MORE_THAN_MARKDOWN.test(text) ? withThings(shown, readPage(stored)) : rewritePage(stored, shown);
 }
 
 /** An agent's new text for a page of the wiki, in which new lists, tables and quotes look as in its other texts. */

@@ -57,6 +57,21 @@ const IS_TOO_DEEP = /^(?:\s*(?:[-*+]\s|\d+[.)]\s|>)){100}/;
 /** New texts of the wiki have no more than these. */
 const WIKI_BEGINNING = /^\s*(?:(?<level>#{1,6})\s+|(?<item>[-*]|\d+[.)])\s+|(?<fence>`{3,})[^`]*$)/;
 
+/** People see tabs and collapsed sections, so agents read and write their tags. */
+const FOLD_TAG = /<\/?(?:details|summary|tabs?)(?:\s(?:"[^"]*"|'[^']*'|[^"'>])*)?>/.source;
+const FOLD = new RegExp(`^\\s*(?<tag>${FOLD_TAG})`);
+const TAG_OR_TEXT = new RegExp(`${FOLD_TAG}|(?:\`[^\`]*\`|(?!${FOLD_TAG}).)+`, 'g');
+function wikiTag(tag: string): string {
+  const [, end, name, , title] = /^<(\/?)(\w+)(?:.*\stitle=(["'])(.*?)\3)?/.exec(tag)!;
+  if (name === 'details') return end ? tag : `<details data-open="${/\sopen\b/.test(tag) ? 1 : 0}">`;
+  return end ? '</div>' : `<div class="wkd-${name}"${title ? ` data-title="${title.replace(/["<]/g, escapeHtml)}"` : ''}>`;
+}
+/** Otherwise, a section would hide all that follows. */
+export function withEnds(html: string): string {
+  if (html.split(/<(?:details|div)/).length <= html.split(/<\/(?:details|div)/).length) return html;
+  throw new Error('A <details>, <tabs> or <tab> has no end tag. Write it in a line of its own, and retry.');
+}
+
 const indentOf = (line: string) => line.search(/\S|$/);
 const without = (lines: readonly string[], indent: number) => lines.map(line => line.slice(Math.min(indent, indentOf(line))));
 
@@ -79,10 +94,10 @@ function tableHtml(lines: readonly string[], toInline: (text: string) => string)
 /** Agents leave out blank lines between blocks, and each line of a paragraph stays one. */
 export function blocksHtml(markdown: string, toInline: (text: string) => string, isWiki = false): string[] {
   const lines = markdown.split(/\r\n?|[\n\u2028\u2029]/);
-  const beginning = isWiki ? WIKI_BEGINNING : BEGINNING;
+  const beginningOf = (line: string) => FOLD.exec(line) ?? (isWiki ? WIKI_BEGINNING : BEGINNING).exec(line);
   const isTable = (line: string, next = '') =>
     !isWiki && line.includes('|') && (RULE.test(next) || ROWS.test(`${line}\n${next}`));
-  const isText = (line: string, next?: string) => line.trim() && !beginning.test(line) && !isTable(line, next);
+  const isText = (line: string, next?: string) => line.trim() && !beginningOf(line) && !isTable(line, next);
   const html: string[] = [];
   const put = (tag: string, inside: string) => void html.push(`<${tag}>${inside}</${tag}>`);
   /** The kind of the item above. */
@@ -90,8 +105,8 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
   for (let at = 0; at < lines.length;) {
     const line = lines[at++]!;
     if (!line.trim()) continue;
-    const { 0: begin, groups } = (IS_TOO_DEEP.test(line) ? null : beginning.exec(line)) ?? { 0: '', groups: {} };
-    const { quote, level, rule, item, fence, language } = groups ?? {};
+    const { 0: begin, groups } = (IS_TOO_DEEP.test(line) ? null : beginningOf(line)) ?? { 0: '', groups: {} };
+    const { tag, quote, level, rule, item, fence, language } = groups ?? {};
     const text = line.slice(begin.length);
     /** The lines below that belong to this one. */
     const take = (belongs: (other: string, next?: string) => unknown) => {
@@ -112,8 +127,13 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
       const inside = isWiki ? toInline(text.trim()) : blocksHtml([text, ...without(more, width)].join('\n'), toInline).join('');
       put('li', inside.replace(/^<p>((?:(?!<\/p>)[^])*)<\/p>(?!<p>)/, '$1'));
       html.push(`</${list}>`);
-      // If the items above had none between them, a blank line begins another list, as in the next tab.
+      // If the items above had none between them, a blank line begins another list, such as one with tick boxes.
       if (isTight && more.length > 0 && !more.join('').trim()) kind = '';
+    } else if (tag) {
+      // Behind it, the line can have a text and more tags.
+      lines.splice(at, 0, ...(text.match(TAG_OR_TEXT) ?? []).filter(part => part.trim()));
+      if (tag.startsWith('<summary')) put('summary', toInline(take(other => other.trim() && !FOLD.test(other)).join('\n')));
+      else if (tag !== '</summary>') html.push(wikiTag(tag));
     } else if (fence) {
       const code = take(other => !other.trim().startsWith(fence) || other.trim().replaceAll(fence[0]!, '') !== '');
       at++;
@@ -134,4 +154,4 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
 
 /** Some agents put all of it into a block of code. */
 export const writtenHtml = (markdown: string): string =>
-  blocksHtml(markdown.replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1'), lineHtml).join('');
+  withEnds(blocksHtml(markdown.replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1'), lineHtml).join(''));
