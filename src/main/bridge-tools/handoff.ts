@@ -15,7 +15,7 @@ import { escapeHtml } from '../../contract/escape-html.js';
 import { taskKeyOf } from '../../contract/task.js';
 import type { ToolClient } from './client.js';
 import { day, taskRef, text } from './inputs.js';
-import { inline, markdownToHtml, plainLine } from './texts/markdown-to-html.js';
+import { inline, markdownToHtml, plainLine } from './texts/new-wiki-text.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import type { TaskDetail } from './records.js';
 import { tool } from './tool.js';

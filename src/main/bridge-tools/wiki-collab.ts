@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import type { ToolClient } from './client.js';
 import { day, text, whole } from './inputs.js';
-import { inlineLines, plainLine } from './texts/markdown-to-html.js';
+import { inlineLines, plainLine } from './texts/new-wiki-text.js';
 import { htmlToMarkdown } from './texts/page-markdown.js';
 import { mentionChip, resolvePerson, type Person } from './people.js';
 import { tool } from './tool.js';

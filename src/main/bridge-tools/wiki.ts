@@ -5,7 +5,7 @@ import type { ToolClient } from './client.js';
 import { htmlToMarkdown } from './texts/page-markdown.js';
 import { PROJECT_REF, projectRef, TASK_REF, taskRef, text, whole } from './inputs.js';
 import { saveText } from './known-texts.js';
-import { markdownToHtml } from './texts/markdown-to-html.js';
+import { markdownToHtml } from './texts/new-wiki-text.js';
 import { rewriteWikiText } from './texts/rewrite-text.js';
 import { tool, type ToolDefinition } from './tool.js';
 import {

@@ -5,7 +5,7 @@ import { toMarkdown, type Options } from 'mdast-util-to-markdown';
 import { boxOf, readPage, tickOf, type Block } from './read-page.js';
 import { withThings } from './things.js';
 import { inMarks, type Word } from './words.js';
-import { blocksHtml, lineHtml } from './written-html.js';
+import { writtenHtml } from './written-html.js';
 
 const tables = gfmTableToMarkdown({ tablePipeAlign: false });
 const options: Options = {
@@ -50,7 +50,7 @@ function withEscapes(words: readonly Word[], marks: RegExp): Word[] {
   });
 }
 
-/** A line with few more escapes than it needs to be read as it is. `before` is the mark of its block. */
+/** Each line is read again while it is written, so that it has few more escapes than it needs. `before` is the mark of its block. */
 function lineMarkdown(line: Block, before = ''): string {
   const words = line.words.filter(({ text }) => text);
   const isCell = line.type === 'tableCell';
@@ -60,8 +60,7 @@ function lineMarkdown(line: Block, before = ''): string {
   };
   const isRight = (written: string) => {
     const text = before + written.replaceAll('\n', `\n${' '.repeat(before.length)}`);
-    const html = blocksHtml(isCell ? `| ${text} |\n| --- |` : text, lineHtml).join('');
-    return readPage(withThings(html, line)).signs.includes(line.signs);
+    return readPage(withThings(writtenHtml(isCell ? `| ${text} |\n| --- |` : text), line)).signs.includes(line.signs);
   };
   const escaped = (marks: RegExp, asTags: boolean) =>
     inBlock(writeLine(withEscapes(words, marks), asTags).replace(BOUNDS, '$&\\'));

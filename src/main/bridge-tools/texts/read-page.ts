@@ -1,4 +1,4 @@
-// HTML as blocks: what Markdown knows, such as a paragraph or an item, each with its own HTML. Joined, they are the page again.
+// HTML as blocks, such as a paragraph, an item or a tab. Joined, they are the page: `end` also has what nobody sees behind a block.
 import type { Nodes } from 'mdast';
 import { defaultTreeAdapter, parseFragment, serialize, type DefaultTreeAdapterTypes as Tree } from 'parse5';
 import { htmlOfAll, signsOf, startTagOf, thingIn, wordsIn, type Word, type Wrapper } from './words.js';
@@ -16,7 +16,7 @@ export interface Block extends Wrapper {
   readonly words: readonly Word[];
   /** The content of all others. */
   readonly blocks: readonly Block[];
-  /** What agents read. Two blocks are equal if this is. */
+  /** What agents read, as a key for comparing: two blocks are equal if this is. */
   readonly signs: string;
   /** The number of rows in the start tag of a cell that spans several. All blocks of that cell have this same object. */
   readonly span?: RegExpExecArray | null;
@@ -49,7 +49,6 @@ const BLOCKS = new RegExp(
 const isInLine = (node: Tree.ChildNode): boolean =>
   !isElementNode(node) || (!BLOCKS.test(node.tagName) && (thingIn(node) !== undefined || node.childNodes.every(isInLine)));
 const LIST = /^(?:[ou]l|menu|dir)$/;
-
 /** The wiki makes the bar of tabs from their titles. */
 const BOX = /(?<=^<)(?:blockquote|details)\b|(?<= class="[^"]*\bwkd-)tab(?:s|bar)?(?=[ "])/;
 
@@ -152,11 +151,9 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
     }
     if (isGrid && name === 'tr') content = withSpanned(content, blocks);
     if (content.length === 0 && box !== 'tab') return skip(around.start + around.end);
-    if (box) {
-      const title = box === 'tab' && element.attrs.find(({ name }) => name === 'data-title')?.value.trim();
-      const words = title ? [{ text: title, html: '', tags: [], marks: [] }] : [];
-      return add(blockOf({ type: box as 'tab', ...around, words, blocks: content }));
-    }
+    const title = box === 'tab' && element.attrs.find(({ name }) => name === 'data-title')?.value.trim();
+    const words = title ? [{ text: title, html: '', tags: [], marks: [] }] : [];
+    if (box) return add(blockOf({ type: box as 'tab', ...around, words, blocks: content }));
     if (name === 'li' && LIST.test(parent.nodeName)) return add(blockOf({ type: 'listItem', ...around, blocks: content }));
     if (isGrid && name === 'tr') return add(blockOf({ type: 'tableRow', ...around, blocks: content }));
     if (LIST.test(name)) content = listsOf(element, content);

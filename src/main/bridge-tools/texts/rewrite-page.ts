@@ -116,14 +116,13 @@ function fresh(block: Block, editing: Editing): Block {
   if (/^(?:list|table|blockquote)$/.test(type)) {
     const parent = block.blocks.map(inside => parents.get(inside.signs)).find(old => old?.type === type);
     if (parent) return { ...edit({ ...formOf(parent), blocks: parent.blocks }, block, editing), around };
-    if (toHtml && !/details|tab$|tabs/.test(type) && !(ticked && type === 'list'))
-      return { ...block, start: toHtml(block), end: '', blocks: [] };
+    if (toHtml && !(ticked && type === 'list')) return { ...block, start: toHtml(block), end: '', blocks: [] };
   }
   if (block.blocks.length > 0) return { ...block, blocks: block.blocks.map(inside => fresh(inside, editing)) };
   return { ...block, html: (same ?? blocks.get(signsOf(words)) ?? block).html };
 }
 
-/** Finds the elements around each block. */
+/** A block goes to its old place, to that of what it was split from or replaces, or else between its neighbours. */
 function placesIn(old: readonly Block[], now: readonly Block[], origins: readonly (Origin | undefined)[]) {
   const homes = new Set(origins.flatMap(origin => (origin?.isHome ? origin.block.around : [])));
   const kept = new Set(origins.map(origin => origin?.block));

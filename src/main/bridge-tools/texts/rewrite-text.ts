@@ -1,11 +1,11 @@
 // What agents write, as it is stored: descriptions and comments, which people see as Markdown or HTML, and pages of the wiki.
 import { isHtml, writtenText } from '../../../contract/html-text.js';
-import { markdownToHtml, withNames } from './markdown-to-html.js';
+import { markdownToHtml, withNames } from './new-wiki-text.js';
 import { markdownOf } from './page-markdown.js';
 import { readPage } from './read-page.js';
 import { rewritePage } from './rewrite-page.js';
 import { withThings } from './things.js';
-import { isMarkdown, lineHtml, writtenHtml } from './written-html.js';
+import { isMarkdown, lineHtml, withEnds, writtenHtml } from './written-html.js';
 
 /** HTML that means more than Markdown can say, such as a colour. */
 const MORE_THAN_MARKDOWN = /<(?:font|center|section|figure|iframe|video|dl)\b|<[^>]*\s(?:style|class)=/i;
@@ -21,29 +21,31 @@ export function isWrittenAsHtml(text: string, old = ''): boolean {
 /** Below a bullet or a quote, Markdown would take the next line for a part of it. "[Owner]: Ann" would not be shown at all. */
 const UNCLEAR =
   /^ *(`{3,}|~{3,})[^]*?(?:^ *\1|(?![^]))|`[^`\n]*`|(^(?:>|[-*+]\s).*\n)(?=[^\s>*+\d|#-])|(?=\[(?!\^)[^[\]\n]+\]:(?!\s*<?http))(?<=^[ >*+-]*)/gm;
+
 /** Where people see no collapsed sections or tabs, the title of one is a line. */
 const withoutFolds = (html: string) =>
   html
     .replace(/<\/?details[^>]*>/g, '')
     .replace(/<(\/?)summary[^>]*>/g, '<$1p>')
     .replace(/<div class="wkd-tabs?"(?: data-title="([^"]*)")?>/g, '<div>$1');
+
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark|details|tabs)>/.test(text);
   if (!hasTags) return withNames(text).replace(UNCLEAR, (all, _, above?: string) => (above ? `${above}\n` : all || '\\'));
   const isTyped = !isHtml(text) || (!isWrittenAsHtml(text) && isMarkdown(text));
-  return withThings(withoutFolds(isTyped ? writtenHtml(text) : text), readPage(''));
+  return withThings(withoutFolds(isTyped ? withEnds(writtenHtml(text)) : text), readPage(''));
 }
 
 /** An agent's new description or comment, as HTML if the old one is. */
 export function rewriteText(stored: string, text: string): string {
   if (!isHtml(stored)) return newText(text);
   const isWritten = isWrittenAsHtml(text, writtenText(stored));
-  const html = isWritten ? text : writtenHtml(text);
+  const html = isWritten ? text : withEnds(writtenHtml(text));
   const shown = stored.includes('<details') ? html : withoutFolds(html);
   return isWritten && MORE_THAN_MARKDOWN.test(text) ? withThings(shown, readPage(stored)) : rewritePage(stored, shown);
 }
 
 /** An agent's new text for a page of the wiki, in which new lists, tables and quotes look as in its other texts. */
 export const rewriteWikiText = (stored: string, text: string): string =>
-  rewritePage(stored, writtenHtml(text), block => markdownToHtml(markdownOf([block]), lineHtml));
+  rewritePage(stored, withEnds(writtenHtml(text)), block => markdownToHtml(markdownOf([block]), lineHtml));

@@ -154,4 +154,4 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
 
 /** Some agents put all of it into a block of code. */
 export const writtenHtml = (markdown: string): string =>
-  withEnds(blocksHtml(markdown.replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1'), lineHtml).join(''));
+  blocksHtml(markdown.replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1'), lineHtml).join('');

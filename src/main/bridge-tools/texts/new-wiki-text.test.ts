@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { escapeHtml } from '../../../contract/escape-html.js';
-import { inline, markdownToHtml } from './markdown-to-html.js';
+import { inline, markdownToHtml } from './new-wiki-text.js';
 
 test.each([
   ['**a** *b* `c` [d](https://e.test/f)', '<strong>a</strong> <em>b</em> <code>c</code> <a href="https://e.test/f">d</a>'],
