@@ -252,6 +252,12 @@ test.each<Case>([
     'a\n\n- [x] b\n  - ~~c~~\n\n| d |\n| --- |\n| https://e.test |\n\n> f\n> g\nh <div>',
     '<p>a</p><ul><li>[x] b<ul><li><del>c</del></li></ul></li></ul><table><thead><tr><th>d</th></tr></thead><tbody><tr><td><a href="https://e.test">https://e.test</a></td></tr></tbody></table><blockquote><p>f<br>g</p></blockquote><p>h &lt;div&gt;</p>',
   ],
+  [
+    '<div class="wkd-panel"><p>a. b.</p></div><p>c</p><div class="wkd-panel"><p>d</p></div>',
+    'a. b.\n\nc\n\nd',
+    'a.\n\nb.\n\nc\n\n- e\n- f',
+    '<div class="wkd-panel"><p>a.</p><p>b.</p></div><p>c</p><div class="wkd-panel"><ul><li>e</li><li>f</li></ul></div>',
+  ],
   // tabs and collapsed sections
   [
     fold('b', '<p>d</p>') + fold('a', 'd', ' data-open="0"') + fold('c', '<p>d</p>', ' open'),
