@@ -1,4 +1,4 @@
-// Converts the Markdown of agents to the wiki's HTML. Only a part is supported: lists have one level, and HTML stays text.
+// New texts of the wiki, from the Markdown of agents. Only a part is supported: lists have one level, and most HTML stays text.
 import { escapeHtml } from '../../../contract/escape-html.js';
 import { blocksHtml, linkTo, withEnds } from './written-html.js';
 

@@ -239,7 +239,12 @@ test.each<Case>([
     `## e\n\n## a\n\n${LINK_TEXT}\n\nc`,
     `<h2>e</h2><h2>a</h2><div class="d"><p>${LINK}</p><p>c</p></div>`,
   ],
-  ['<p>a</p><div class="d"><p>b</p></div>', 'a\n\nb', 'b\n\na', '<div class="d"><p>b</p></div><p>a</p>'],
+  [
+    '<p>a</p><p>b</p><div class="d"><p>c</p></div>',
+    'a\n\nb\n\nc',
+    'c\n\na\n\nb',
+    '<div class="d"><p>c</p></div><p>a</p><p>b</p>',
+  ],
   [
     '<p>a</p><blockquote><p>b</p></blockquote>',
     'a\n\n> b',

@@ -18,10 +18,6 @@ export function isWrittenAsHtml(text: string, old = ''): boolean {
   return /<\/(?:p|div|h\d|[ou]l|table|blockquote|pre|a)>/.test(text) && !isMarkdown(text);
 }
 
-/** Below a bullet or a quote, Markdown would take the next line for a part of it. "[Owner]: Ann" would not be shown at all. */
-const UNCLEAR =
-  /^ *(`{3,}|~{3,})[^]*?(?:^ *\1|(?![^]))|`[^`\n]*`|(^(?:>|[-*+]\s).*\n)(?=[^\s>*+\d|#-])|(?=\[(?!\^)[^[\]\n]+\]:(?!\s*<?http))(?<=^[ >*+-]*)/gm;
-
 /** Where people see no collapsed sections or tabs, the title of one is a line. */
 const withoutFolds = (html: string) =>
   html
@@ -29,6 +25,9 @@ const withoutFolds = (html: string) =>
     .replace(/<(\/?)summary[^>]*>/g, '<$1p>')
     .replace(/<div class="wkd-tabs?"(?: data-title="([^"]*)")?>/g, '<div>$1');
 
+/** Below a bullet or a quote, Markdown would take the next line for a part of it. "[Owner]: Ann" would not be shown at all. */
+const UNCLEAR =
+  /^ *(`{3,}|~{3,})[^]*?(?:^ *\1|(?![^]))|`[^`\n]*`|(^(?:>|[-*+]\s).*\n)(?=[^\s>*+\d|#-])|(?=\[(?!\^)[^[\]\n]+\]:(?!\s*<?http))(?<=^[ >*+-]*)/gm;
 /** An agent's new text as the app shows it, which would take Markdown with a tag for HTML. */
 export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark|details|tabs)>/.test(text);
