@@ -1,6 +1,6 @@
 // Says what an edit has damaged in a page: all that the agent has not touched has to be there as it was.
 import { parseFragment, serialize } from 'parse5';
-import { indentOf, readLines, type Line } from './edit-at-random.js';
+import { indentOf, readLines, type Line } from './lines.js';
 import { isInLine, isWord, piecesOf, readPage, type Around, type PageLine, type Piece } from './read-page.js';
 
 type Which = (around: Around) => boolean;

@@ -1,6 +1,6 @@
 // The lines of a page with all that people see in them, for comparing two pages.
 import { parseFragment, type DefaultTreeAdapterTypes as Tree } from 'parse5';
-import { WORD } from './edit-at-random.js';
+import { WORD } from './lines.js';
 
 /** An element around words. */
 export interface Around {

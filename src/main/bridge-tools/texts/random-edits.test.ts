@@ -3,9 +3,10 @@
 //   QV_TEST_STORIES=5000 npm run test:unit -- random-edits     makes more edits, and lists all that fail by kind
 //   QV_TEST_SEED=17 npm run test:unit -- random-edits          makes only those with this number
 import { expect, test } from 'vitest';
-import { editAtRandom, readLines, withFewBlanks } from '../../../../dev/edits/edit-at-random.js';
+import { editAtRandom } from '../../../../dev/edits/edit-at-random.js';
 import { EDITOR_PAGES, FOLDED_PAGES, SHIFT_PLAN } from '../../../../dev/edits/editor-pages.js';
 import { findDamage } from '../../../../dev/edits/find-damage.js';
+import { readLines, withFewBlanks } from '../../../../dev/edits/lines.js';
 import { DESKTOP_BOOKS } from '../../../../dev/server/data/sample-pages-desktop.js';
 import { V4_BOOKS } from '../../../../dev/server/data/sample-pages-v4.js';
 import { SAMPLE_TASKS } from '../../../../dev/server/data/sample-tasks.js';

@@ -139,8 +139,8 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
     if (thingIn(element)) return addLine('paragraph', [element]);
     const around = { start, end: sourceOf(place?.endTag) || `</${name}>` };
     if (name === 'pre') return addLine('code', childNodes, around);
+    if (name === 'summary') return addLine('summary', childNodes, around);
     if (/^h\d$/.test(name) && childNodes.every(isInLine)) return addLine('heading', childNodes, around, Number(name[1]));
-    if (name === 'summary' && childNodes.every(isInLine)) return addLine('summary', childNodes, around);
 
     const isGrid = isTable || (name === 'table' && hasCells(element));
     let content = read(source, element, around, isGrid);
