@@ -57,7 +57,7 @@ const IS_TOO_DEEP = /^(?:\s*(?:[-*+]\s|\d+[.)]\s|>)){100}/;
 /** New texts of the wiki have no more than these. */
 const WIKI_BEGINNING = /^\s*(?:(?<level>#{1,6})\s+|(?<item>[-*]|\d+[.)])\s+|(?<fence>`{3,})[^`]*$)/;
 
-/** People see tabs and collapsed sections, so agents read and write their tags. */
+/** People see tabs and collapsed sections, so agents read and write their tags. In code, these are a text. */
 const FOLD_TAG = /<\/?(?:details|summary|tabs?)(?:\s(?:"[^"]*"|'[^']*'|[^"'>])*)?>/.source;
 const FOLD = new RegExp(`^\\s*(?<tag>${FOLD_TAG})`);
 const TAG_OR_TEXT = new RegExp(`${FOLD_TAG}|(?:\`[^\`]*\`|(?!${FOLD_TAG}).)+`, 'g');
@@ -66,7 +66,7 @@ function wikiTag(tag: string): string {
   if (name === 'details') return end ? tag : `<details data-open="${/\sopen\b/.test(tag) ? 1 : 0}">`;
   return end ? '</div>' : `<div class="wkd-${name}"${title ? ` data-title="${title.replace(/["<]/g, escapeHtml)}"` : ''}>`;
 }
-/** Otherwise, a section would hide all that follows. */
+/** Returns the HTML, but fails if an end tag is missing: a section would hide all that follows. */
 export function withEnds(html: string): string {
   if (html.split(/<(?:details|div)/).length <= html.split(/<\/(?:details|div)/).length) return html;
   throw new Error('A <details>, <tabs> or <tab> has no end tag. Write it in a line of its own, and retry.');
