@@ -267,7 +267,7 @@ export function editAtRandom(lines: Line[], choose: Choose): string | undefined 
   /** Puts a line into a new section. */
   function hide(): string {
     const [first, last] = newAround(false);
-    lines.splice(at!, 1, BLANK, ...first, elsewhere(line), ...last, BLANK);
+    lines.splice(at!, 1, ...first, elsewhere(line), ...last);
     return `"${text}" is in a new section`;
   }
   if (kind === 'title') return changeLine();
