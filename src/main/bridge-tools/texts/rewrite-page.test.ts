@@ -263,6 +263,12 @@ test.each<Case>([
     'a.\n\nb.\n\nc\n\n- e\n- f',
     '<div class="wkd-panel"><p>a.</p><p>b.</p></div><p>c</p><div class="wkd-panel"><ul><li>e</li><li>f</li></ul></div>',
   ],
+  [
+    '<div class="wkd-panel"><p>a</p><p>b</p></div><div class="wkd-panel warn"><p>c</p><p>b</p></div><p>d</p>',
+    'a\n\nb\n\nc\n\nb\n\nd',
+    'c\n\nb\n\nd',
+    '<div class="wkd-panel warn"><p>c</p><p>b</p></div><p>d</p>',
+  ],
   // tabs and collapsed sections
   [
     fold('b', '<p>d</p>') + fold('a', 'd', ' data-open="0"') + fold('c', '<p>d</p>', ' open'),
