@@ -33,5 +33,4 @@ export function inline(escaped: string): string {
 
 const wikiLine = (line: string) => inline(escapeHtml(line.trimEnd()));
 export const inlineLines = (text: string) => text.split('\n').map(wikiLine).join('<br>');
-export const markdownToHtml = (markdown = '', toInline = inlineLines): string =>
-  withEnds(blocksHtml(markdown, toInline, true).join('\n'));
+export const markdownToHtml = (markdown = '', toInline = inlineLines): string => withEnds(blocksHtml(markdown, toInline, true));

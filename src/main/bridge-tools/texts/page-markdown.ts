@@ -5,7 +5,7 @@ import { toMarkdown, type Options } from 'mdast-util-to-markdown';
 import { boxOf, readPage, tickOf, type Block } from './read-page.js';
 import { withThings } from './things.js';
 import { inMarks, type Word } from './words.js';
-import { writtenHtml } from './written-html.js';
+import { blocksHtml, lineHtml } from './written-html.js';
 
 const tables = gfmTableToMarkdown({ tablePipeAlign: false });
 const options: Options = {
@@ -60,7 +60,7 @@ function lineMarkdown(line: Block, before = ''): string {
   };
   const isRight = (written: string) => {
     const text = before + written.replaceAll('\n', `\n${' '.repeat(before.length)}`);
-    return readPage(withThings(writtenHtml(isCell ? `| ${text} |\n| --- |` : text), line)).signs.includes(line.signs);
+    return readPage(withThings(blocksHtml(isCell ? `| ${text} |\n| --- |` : text, lineHtml), line)).signs.includes(line.signs);
   };
   const escaped = (marks: RegExp, asTags: boolean) =>
     inBlock(writeLine(withEscapes(words, marks), asTags).replace(BOUNDS, '$&\\'));

@@ -5,7 +5,7 @@ import { markdownOf } from './page-markdown.js';
 import { readPage } from './read-page.js';
 import { rewritePage } from './rewrite-page.js';
 import { withThings } from './things.js';
-import { isMarkdown, lineHtml, withEnds, writtenHtml } from './written-html.js';
+import { isMarkdown, lineHtml, writtenHtml } from './written-html.js';
 
 /** HTML that means more than Markdown can say, such as a colour. */
 const MORE_THAN_MARKDOWN = /<(?:font|center|section|figure|iframe|video|dl)\b|<[^>]*\s(?:style|class)=/i;
@@ -33,18 +33,18 @@ export function newText(text: string): string {
   const hasTags = isHtml(text) || /<\/(?:u|sub|sup|kbd|mark|details|tabs)>/.test(text);
   if (!hasTags) return withNames(text).replace(UNCLEAR, (all, _, above?: string) => (above ? `${above}\n` : all || '\\'));
   const isTyped = !isHtml(text) || (!isWrittenAsHtml(text) && isMarkdown(text));
-  return withThings(withoutFolds(isTyped ? withEnds(writtenHtml(text)) : text), readPage(''));
+  return withThings(withoutFolds(isTyped ? writtenHtml(text) : text), readPage(''));
 }
 
 /** An agent's new description or comment, as HTML if the old one is. */
 export function rewriteText(stored: string, text: string): string {
   if (!isHtml(stored)) return newText(text);
   const isWritten = isWrittenAsHtml(text, writtenText(stored));
-  const html = isWritten ? text : withEnds(writtenHtml(text));
+  const html = isWritten ? text : writtenHtml(text);
   const shown = stored.includes('<details') ? html : withoutFolds(html);
   return isWritten && MORE_THAN_MARKDOWN.test(text) ? withThings(shown, readPage(stored)) : rewritePage(stored, shown);
 }
 
 /** An agent's new text for a page of the wiki, in which new lists, tables and quotes look as in its other texts. */
 export const rewriteWikiText = (stored: string, text: string): string =>
-  rewritePage(stored, withEnds(writtenHtml(text)), block => markdownToHtml(markdownOf([block]), lineHtml));
+  rewritePage(stored, writtenHtml(text), block => markdownToHtml(markdownOf([block]), lineHtml));

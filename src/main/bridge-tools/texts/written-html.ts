@@ -92,7 +92,7 @@ function tableHtml(lines: readonly string[], toInline: (text: string) => string)
 }
 
 /** Agents leave out blank lines between blocks, and each line of a paragraph stays one. */
-export function blocksHtml(markdown: string, toInline: (text: string) => string, isWiki = false): string[] {
+export function blocksHtml(markdown: string, toInline: (text: string) => string, isWiki = false): string {
   const lines = markdown.split(/\r\n?|[\n\u2028\u2029]/);
   const beginningOf = (line: string) => FOLD.exec(line) ?? (isWiki ? WIKI_BEGINNING : BEGINNING).exec(line);
   const isTable = (line: string, next = '') =>
@@ -124,7 +124,7 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
       else html.push(list === 'ul' || parseInt(item) === 1 ? `<${list}>` : `<ol start="${parseInt(item)}">`);
       const more = isWiki ? [] : take(other => !other.trim() || indentOf(other) > indentOf(line));
       const width = Math.min(begin.length, ...more.filter(other => other.trim()).map(indentOf));
-      const inside = isWiki ? toInline(text.trim()) : blocksHtml([text, ...without(more, width)].join('\n'), toInline).join('');
+      const inside = isWiki ? toInline(text.trim()) : blocksHtml([text, ...without(more, width)].join('\n'), toInline);
       put('li', inside.replace(/^<p>((?:(?!<\/p>)[^])*)<\/p>(?!<p>)/, '$1'));
       html.push(`</${list}>`);
       // If the items above had none between them, a blank line begins another list, such as one with tick boxes.
@@ -141,7 +141,7 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
       html.push(`${start}${escapeHtml(without(code, indentOf(line)).join('\n'))}${isWiki ? '' : '\n'}</code></pre>`);
     } else if (quote) {
       const inside = take(other => /^\s*>/.test(other)).map(other => other.replace(/^\s*> ?/, ''));
-      put('blockquote', blocksHtml([text, ...inside].join('\n'), toInline).join(''));
+      put('blockquote', blocksHtml([text, ...inside].join('\n'), toInline));
     } else if (level) put(`h${level.length}`, toInline(isWiki ? text.trim() : text.replace(/(?:^|\s)#+\s*$/, '')));
     else if (rule) html.push('<hr>');
     else if (isTable(line, lines[at]))
@@ -149,9 +149,9 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
     else put('p', toInline([line, ...take(isText)].join('\n')));
     above = kind;
   }
-  return html;
+  return html.join(isWiki ? '\n' : '');
 }
 
 /** Some agents put all of it into a block of code. */
 export const writtenHtml = (markdown: string): string =>
-  blocksHtml(markdown.replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1'), lineHtml).join('');
+  withEnds(blocksHtml(markdown.replace(/^\s*```(?:markdown|md)\n([^]*)\n```\s*$/, '$1'), lineHtml));
