@@ -417,9 +417,9 @@ test("the first files without a conflict are committed but no nested repository 
   await waitFor(() => expect(refusals()).toEqual([]));
 });
 
-test('what is left out of a commit stays out of each newer list, and is ticked again only with all files', async () => {
+test('newer lists of files keep what is left out of a commit and what is added to it, until all files are chosen', async () => {
   const entry = (path: string, index = ' ') => ({ path, index, worktree: 'M' }) as StatusEntry;
-  let files = [entry('.env', '?'), entry('a')];
+  let files = [entry('.env', '?'), entry('a'), entry('lib/')];
   const limits = { maxMessage: 99, maxPaths: 9 };
   const status = () => ({ branch: 'WEB-4', files, unavailable: null, limits });
   const { rerender } = show({ 'taskgit:local-state': () => stateWith(), 'taskgit:status': status });
@@ -438,12 +438,13 @@ test('what is left out of a commit stays out of each newer list, and is ticked a
   }
   await dialog.findByRole('checkbox', { name: '.env' });
   toggle('.env');
+  toggle('lib/');
   await refresh(entry('a'), entry('b'));
-  await refresh(entry('.env', 'A'), entry('a'), entry('c'));
-  expect(ticked()).toEqual(['a', 'c']);
+  await refresh(entry('.env', 'A'), entry('a'), entry('lib/'), entry('c'));
+  expect(ticked()).toEqual(['a', 'lib/', 'c']);
   rerender(<TaskGitSection task={{ ...taskOf(4), title: 'Renamed' }} />);
   await dialog.findByRole('checkbox', { name: '.env' });
-  expect(ticked()).toEqual(['a', 'c']);
+  expect(ticked()).toEqual(['a', 'lib/', 'c']);
   toggle('Choose all files');
   expect(ticked()).toEqual(['.env', 'a', 'c']);
   toggle('Choose all files');

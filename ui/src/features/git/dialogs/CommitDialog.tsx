@@ -62,9 +62,10 @@ function firstChoice({ files, limits }: TaskStatusResult): StatusEntry[] {
 /** The ticked entries. What the user has left out stays out of each newer list. */
 function useFileChoice(status: TaskStatusResult | undefined) {
   const first = useMemo(() => new Set(status && firstChoice(status)), [status]);
-  // Whether the first choice is ticked, and which ticks the user has changed. Its files are known by their paths in newer lists.
-  const [{ isAll, changed }, setEdited] = useState({ isAll: true, changed: new Set<string | StatusEntry>() });
-  const keyOf = useCallback((file: StatusEntry) => (first.has(file) ? file.path : file), [first]);
+  // Whether the first choice is ticked, and which ticks the user has changed. In newer lists, its files are known by their paths,
+  // and all others only as long as nothing about them has changed.
+  const [{ isAll, changed }, setEdited] = useState({ isAll: true, changed: new Set<string>() });
+  const keyOf = useCallback((file: StatusEntry) => (first.has(file) ? file.path : JSON.stringify(file)), [first]);
   const chosen = useMemo(
     () => new Set(status?.files.filter(file => (isAll && first.has(file)) !== changed.has(keyOf(file)))),
     [status, first, isAll, changed, keyOf],
@@ -79,7 +80,7 @@ function useFileChoice(status: TaskStatusResult | undefined) {
     [keyOf],
   );
   const chooseAll = (isAll: boolean) => setEdited({ isAll, changed: new Set() });
-  return { chosen, toggle, chooseAll, allChosen: first.size > 0 && chosen.size >= first.size };
+  return { chosen, toggle, chooseAll, allChosen: first.size > 0 && [...first].every(file => chosen.has(file)) };
 }
 
 function commitComment({ commit, branch, pushed }: CommitResult, message: string, files: number): string {
