@@ -110,21 +110,107 @@ describe.each(['qd', 'v4'] as const)('a task of %s', source => {
   });
 });
 
-test('a log of thousands of lines is pasted into a description at once, a picture and a word of code at the cursor', async () => {
-  desktop.world.tasks.need(4).message = '<p><img src="/files/7"> of Rome</p>';
+/** What is shown in each part of a description that is being edited. */
+const textsIn = (area: Locator) =>
+  area.evaluate(text =>
+    Array.from(text.children, part => {
+      const copy = part.cloneNode(true) as Element;
+      for (const box of copy.querySelectorAll('img')) box.replaceWith(`[${box.alt}]`);
+      return copy.textContent.replaceAll('\u00a0', ' ');
+    }),
+  );
+
+async function editDescription(stored: string): Promise<Locator> {
+  desktop.world.tasks.need(4).message = stored;
   await openTask('qd');
   await page.getByRole('heading', { name: 'Description' }).hover();
   await page.getByRole('button', { name: 'Edit', exact: true }).click();
-  const area = page.getByRole('textbox', { name: 'Task description' });
+  return page.getByRole('textbox', { name: 'Task description' });
+}
+
+const description = () => page.getByRole('textbox', { name: 'Task description' });
+const textOf = (text: string) => description().getByText(text, { exact: true });
+
+// The steps of people who edit a description
+const click = (text: string) => () => textOf(text).click({ position: { x: 5, y: 10 } });
+const selectLine = (text: string) => () => textOf(text).click({ clickCount: 3, position: { x: 100, y: 10 } }); // behind a tick
+const drag = (from: string, to: string) => () =>
+  textOf(from).dragTo(textOf(to), { sourcePosition: { x: 5, y: 10 }, targetPosition: { x: 150, y: 10 } });
+const pasteText = (text: string) => async () => {
+  await page.evaluate(copied => navigator.clipboard.writeText(copied), text);
+  await page.keyboard.press('Control+V');
+};
+/** The names of keys, and texts to type. */
+const keys =
+  (...all: string[]) =>
+  async () => {
+    for (const key of all) {
+      if (/^(?:(?:Control|Shift)\+.*|Home|End|Delete|Backspace|Arrow.*)$/.test(key)) await page.keyboard.press(key);
+      else await page.keyboard.type(key);
+    }
+  };
+
+const TICK = '<input type="checkbox">';
+const PICTURE = '<img src="/files/7">';
+const MENTION = '<span class="mention" data-user-id="8">@Bo Ray</span>';
+const PRICES = '<table class="wide"><tbody><tr><td>Lamp</td><td>14</td></tr></tbody></table>';
+const BELOW = '<p style="color: red">Below</p>';
+
+const EDITS: [stored: string, steps: (() => Promise<unknown>)[], saved: string][] = [
+  [`<h2>Prices</h2>${PRICES}`, [selectLine('Prices'), keys('New')], `<h2>New</h2>${PRICES}`],
+  [`<h2>Costs</h2>${PRICES}`, [selectLine('Costs'), keys('Delete')], `<h2><br></h2>${PRICES}`],
+  ['<p>Above a rule</p>', [selectLine('Above a rule'), keys('New')], '<p>New</p>'],
+  [
+    '<ul><li>One</li><li>Two</li><li>Three</li><li>Four</li></ul>',
+    [selectLine('Two'), drag('Two', 'Three')],
+    '<ul><li>One</li><li>Three</li><li>Two</li><li>Four</li></ul>',
+  ],
+  [`<p>${TICK} Milk</p>${BELOW}`, [selectLine('Milk'), keys('Tea')], `<p>Tea</p>${BELOW}`],
+  [`<p>${PICTURE} of Rome</p>${BELOW}`, [selectLine('of Rome'), pasteText('Tea')], `<p>Tea</p>${BELOW}`],
+  [
+    `<ul><li>Salt</li><li>${TICK} Rice</li></ul>`,
+    [click('Salt'), keys('End', 'Delete', 'x')],
+    `<ul><li>Saltx${TICK} Rice</li></ul>`,
+  ],
+  [
+    `<ul><li>Nuts</li><li>${TICK} Figs</li></ul>`,
+    [click('Figs'), keys('Home', 'Backspace', 'x')],
+    `<ul><li>Nutsx${TICK} Figs</li></ul>`,
+  ],
+  [`<p>Plan<br>${PICTURE}<br>Map</p>`, [click('PlanMap'), keys('End', 'Delete', 'x')], `<p>Planx${PICTURE}<br>Map</p>`],
+  [
+    `<p>To Rome</p><p>${PICTURE}</p>`,
+    [click('To Rome'), keys('Shift+ArrowDown', 'Shift+End'), () => button('Bulleted list').click()],
+    `<p></p><ul><li>To Rome</li><li>${PICTURE}</li></ul><p></p>`,
+  ],
+  [`<p>Ask ${MENTION} soon</p>${BELOW}`, [click('Ask soon'), keys('End', '!')], `<p>Ask ${MENTION} soon!</p>${BELOW}`],
+  [PRICES.replace('Lamp', 'Desk'), [click('Desk'), keys('End'), pasteText('one\ntwo')], PRICES.replace('Lamp', 'Deskone<br>two')],
+  [`<h2>Friday</h2>${BELOW}`, [selectLine('Friday'), keys('Delete')], `<h2><br></h2>${BELOW}`],
+  [
+    `<ul><li>First</li><li>Last</li></ul>${BELOW}`,
+    [selectLine('Last'), keys('New')],
+    `<ul><li>First</li><li>New</li></ul>${BELOW}`,
+  ],
+];
+
+test('what people type, select and move in a description is there, and all else stays as it was stored', async () => {
+  await editDescription(EDITS.map(([stored]) => stored).join('<hr>'));
+  for (const [, steps] of EDITS) for (const step of steps) await step();
+  await page.keyboard.press('Control+Enter');
+  await expect.poll(() => desktop.world.tasks.need(4).message?.split('<hr>')).toEqual(EDITS.map(([, , saved]) => saved));
+});
+
+test('a log of thousands of lines is pasted into a description at once, a picture and a word of code at the cursor', async () => {
+  const area = await editDescription('<p><img src="/files/7"> of Rome</p>');
   const paste = async (copied: Record<string, string>, ...before: string[]) => {
     await page.evaluate(all => navigator.clipboard.write([new ClipboardItem(all)]), copied);
     await press(...before, 'ctrl+v');
   };
   const anew = ['ctrl+a', 'BackSpace'];
-  await area.getByText('Picture').click();
+  await area.getByAltText('Picture').click();
   await press('ctrl+c', 'End', 'ctrl+v');
-  await page.keyboard.type('of Milan');
-  await expect.poll(() => area.textContent()).toBe('Picture of Rome\u00a0Picture\u00a0of Milan');
+  await page.keyboard.type(' of Milan');
+  await expect.poll(() => textsIn(area)).toEqual(['[Picture] of Rome[Picture] of Milan']);
   await paste({ 'text/plain': 'one\n' }, ...anew);
   await paste({ 'text/plain': 'two\n' });
   await paste({ 'text/html': '<p><b>zero</b></p><br>', 'text/plain': 'zero\n\n' }, 'ctrl+Home');
@@ -136,7 +222,7 @@ test('a log of thousands of lines is pasted into a description at once, a pictur
   await paste({ 'text/html': '<pre>-\n</pre><br>', 'text/plain': '-\n' });
   await expect.poll(() => area.innerHTML()).toBe('<p>son<b>pre-</b>taging</p>');
   await paste({ 'text/html': `<div>${'<div>GET / 200</div>'.repeat(300)}</div>` }); // from a code editor
-  await expect.poll(() => area.locator(':scope > div > div > div').count()).toBe(298); // the others are in the sentence
+  await expect.poll(() => area.locator(':scope > div > div').count()).toBe(298); // the others are in the sentence
   await paste({ 'text/plain': 'GET / 200\n'.repeat(300) }, ...anew);
   await expect.poll(() => area.locator(':scope > div:only-child > p').count()).toBe(301); // as one piece
   await paste({ 'text/plain': '  GET /\t200\n'.repeat(3100) }, ...anew);
@@ -148,6 +234,13 @@ test('a log of thousands of lines is pasted into a description at once, a pictur
   await expect.poll(() => area.locator('p').last().textContent()).toBe('From staging'); // and not in the log's block of code
   await paste({ 'text/html': '<p>GET / <b>200</b></p>'.repeat(3100) }, ...anew);
   await expect.poll(() => area.getByText('200').count()).toBe(3100);
+  const began = Date.now();
+  await page.keyboard.press('Control+A');
+  await page.keyboard.press('Delete');
+  await expect.poll(() => area.textContent()).toBe('');
+  expect(Date.now() - began).toBeLessThan(10_000); // a small part of a second, unless each line restyles all others
+  await page.keyboard.press('Control+Z');
+  await page.keyboard.press('Control+End');
   await paste({ 'text/html': '<table><tbody><tr><td>1</td><td></td></tr></tbody></table>', 'text/plain': '1\t\n' });
   await expect.poll(() => area.locator('td').count()).toBe(2);
   await press('ctrl+Return');
@@ -155,28 +248,24 @@ test('a log of thousands of lines is pasted into a description at once, a pictur
 });
 
 test('in a description, lines of code and pictures are moved to where they are pasted or dropped, and one undo brings them back', async () => {
-  desktop.world.tasks.need(4).message = '<pre>npm test\n  npm ci\nnpm start</pre><p>See <img src="/files/7"></p><p>Rome</p>';
-  await openTask('qd');
-  await page.getByRole('heading', { name: 'Description' }).hover();
-  await page.getByRole('button', { name: 'Edit', exact: true }).click();
-  const area = page.getByRole('textbox', { name: 'Task description' });
+  const area = await editDescription('<pre>npm test\n  npm ci\nnpm start</pre><p>See <img src="/files/7"></p><p>Rome</p>');
   const code = area.locator('pre');
-  const picture = area.getByText('Picture');
-  const texts = () => area.locator(':scope > *').allTextContents();
+  const picture = area.getByAltText('Picture');
+  const texts = () => textsIn(area);
   const line = (number: number) => ({ x: 30, y: 16 * number });
-  const selectLine = (number: number) => code.click({ clickCount: 3, position: line(number) });
+  const selectCode = (number: number) => code.click({ clickCount: 3, position: line(number) });
 
   await press('ctrl+a', 'ctrl+x', 'ctrl+v');
-  await expect.poll(texts).toEqual(['npm test\n  npm ci\nnpm start', 'See Picture\u00a0', 'Rome']);
-  await selectLine(1);
+  await expect.poll(texts).toEqual(['npm test\n  npm ci\nnpm start', 'See [Picture]', 'Rome']);
+  await selectCode(1);
   await press('ctrl+x', 'Down', 'ctrl+v');
-  await expect.poll(texts).toEqual(['  npm ci\nnpm test\nnpm start', 'See Picture\u00a0', 'Rome']);
-  await selectLine(3);
+  await expect.poll(texts).toEqual(['  npm ci\nnpm test\nnpm start', 'See [Picture]', 'Rome']);
+  await selectCode(3);
   await press('ctrl+x', 'ctrl+Home', 'ctrl+v');
-  const moved = ['npm start\n  npm ci\nnpm test\n', 'See Picture\u00a0', 'Rome'];
+  const moved = ['npm start\n  npm ci\nnpm test\n', 'See [Picture]', 'Rome'];
   await expect.poll(texts).toEqual(moved);
 
-  await selectLine(2);
+  await selectCode(2);
   await code.dragTo(code, { sourcePosition: line(2), targetPosition: { x: 11, y: 16 } });
   await expect.poll(texts).toEqual(['  npm ci\nnpm start\nnpm test\n', ...moved.slice(1)]);
   await press('ctrl+z');
@@ -184,17 +273,17 @@ test('in a description, lines of code and pictures are moved to where they are p
   await picture.click();
   await picture.dragTo(area.getByText('Rome'), { targetPosition: { x: 1, y: 8 } });
   await page.keyboard.type('of ');
-  await expect.poll(() => area.locator('p').last().textContent()).toBe('\u00a0Picture\u00a0of Rome');
+  await expect.poll(async () => (await texts()).at(-1)).toBe('[Picture]of Rome');
   await press('ctrl+z', 'ctrl+z', 'ctrl+shift+z');
   await page.keyboard.type('of ');
-  await expect.poll(() => area.locator('p').last().textContent()).toBe('\u00a0Picture\u00a0of Rome');
+  await expect.poll(async () => (await texts()).at(-1)).toBe('[Picture]of Rome');
   await press('ctrl+z', 'ctrl+z');
   await expect.poll(texts).toEqual(moved);
   await press('Right'); // a click on what is selected would select nothing
   await picture.click();
   await press('ctrl+x', 'ctrl+Home', 'ctrl+v'); // into the code
-  await expect.poll(() => code.getByText('Picture').count()).toBe(1);
-  await selectLine(3);
+  await expect.poll(() => code.getByAltText('Picture').count()).toBe(1);
+  await selectCode(3);
   await press('ctrl+c', 'ctrl+End', 'Return', 'ctrl+v');
   await expect.poll(() => code.last().textContent()).toBe('npm test\n'); // alone on its line, it stays code
 });

@@ -21,8 +21,8 @@ export function isHtml(text: string): boolean {
 export const withLastingBlanks = (text: string): string =>
   text.replaceAll('\t', '    ').replace(/^ +| {2,}/gm, blanks => '\u00a0'.repeat(blanks.length));
 
-/** Whether a text has so many lines, such as a log, that as paragraphs an editor would need minutes to delete them. */
-export const isLong = (text: string): boolean => text.split('\n', 501).length > 500;
+/** Whether a text has so many lines, such as a log, that it becomes one block: paragraphs would cost an editor time at each key. */
+const isLong = (text: string): boolean => text.split('\n', 501).length > 500;
 
 /** Each line becomes a paragraph. A long text becomes one block. */
 export function linesToHtml(text: string): string {

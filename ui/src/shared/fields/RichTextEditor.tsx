@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from 'react';
 import { Bold, Italic, List, ListOrdered } from 'lucide-react';
 import { escapeHtml } from '#contract/escape-html.js';
-import { isLong, linesToHtml } from '#contract/html-text.js';
+import { linesToHtml } from '#contract/html-text.js';
 import { Button } from '../../kit/button.js';
 import { IconButton } from '../../kit/icon-button.js';
 import { toast } from '../../kit/toaster.js';
-import { editableHtml, pastedHtml, savedHtml } from './editable-html.js';
+import { openText, pastedHtml } from './editable-html.js';
 import { MOD_KEY_LABEL } from '../shortcuts/platform-keys.js';
 
 // The browser's own editing commands. They leave the HTML of other editors as it is.
@@ -27,12 +27,7 @@ function run(command: string): void {
 function useActiveCommands(): string[] {
   const [active, setActive] = useState('');
   useEffect(() => {
-    const read = () =>
-      setActive(
-        COMMANDS.map(({ id }) => id)
-          .filter(id => document.queryCommandState(id))
-          .join(' '),
-      );
+    const read = () => setActive(COMMANDS.map(({ id }) => (document.queryCommandState(id) ? id : '')).join(' '));
     document.addEventListener('selectionchange', read);
     return () => document.removeEventListener('selectionchange', read);
   }, []);
@@ -48,9 +43,7 @@ function useLastingCursor() {
       place.current = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null;
     },
     onFocus() {
-      if (!place.current) return;
-      getSelection()?.removeAllRanges();
-      getSelection()?.addRange(place.current);
+      if (place.current) select(place.current);
     },
     /** A drop from elsewhere brings the focus, too, but has its own place. */
     onDropCapture() {
@@ -64,76 +57,81 @@ const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 const pointToFiles = () => toast.info('A description holds only text. Attach pictures and files under "Files".');
 
-/** The HTML as the browser writes it after an edit. */
-function respelled(html: string): string {
-  const box = document.createElement('div');
-  box.innerHTML = editableHtml(html);
-  return savedHtml(box.innerHTML);
+const selectedRange = () => getSelection()!.getRangeAt(0);
+
+function select(place: Range): void {
+  getSelection()!.removeAllRanges();
+  getSelection()!.addRange(place);
 }
 
-const codeAround = (place: Node | null) => (place instanceof Element ? place : place?.parentElement)?.closest('pre');
+const elementAt = (place: Node) => (place instanceof Element ? place : place.parentElement);
+const codeAround = (place: Node) => elementAt(place)?.closest('pre');
 
 /** Whether what is selected is in a block of code. One that has been emptied does not decide what is pasted into it. */
-const isInCode = (): boolean => Boolean(codeAround(getSelection()!.getRangeAt(0).commonAncestorContainer)?.innerText.trim());
+const isInCode = (): boolean => Boolean(codeAround(selectedRange().commonAncestorContainer)?.innerText.trim());
 
-/** With three clicks, people select the last line of a block of code and its end. Without it, the next paragraph would become code. */
-function keepEndOfCode(): void {
+/** The elements that give the line at a place its form, such as "li ul". */
+function formOf(place: Node | null): string {
+  const block = place && elementAt(place)?.closest('p, h1, h2, h3, h4, li, ul, ol, blockquote, pre, table');
+  return block ? `${block.localName} ${formOf(block.parentElement)}` : '';
+}
+
+/** Whether anything stands between a place and the boundary of its line, or of the text. */
+function hasMore(place: Node, offset: number, direction: string, boundary = 'paragraphboundary'): boolean {
   const selection = getSelection()!;
-  const code = codeAround(selection.anchorNode);
-  const isEndSelected =
-    selection.focusOffset === 0 && selection.direction !== 'backward' && codeAround(selection.focusNode) !== code;
-  if (code && isEndSelected) selection.modify('extend', 'backward', 'character');
+  const selected = selectedRange();
+  selection.collapse(place, offset);
+  selection.modify('extend', direction, boundary);
+  const isFurther = !selection.isCollapsed;
+  select(selected);
+  return isFurther;
 }
 
-/** The browser would insert everything into the block of code at the cursor, even if all that was in it has been deleted. */
-function leaveEmptyCode(): void {
+/**
+ * With three clicks, people select a line and the beginning of the next one, which would be joined to it. This takes the selection
+ * back to the end of the line.
+ */
+function leaveNextLine(): void {
   const selection = getSelection()!;
-  const codeAtStart = () => codeAround(selection.getRangeAt(0).startContainer);
-  if (!selection.isCollapsed && codeAtStart() && !isInCode()) document.execCommand('delete');
-  if (codeAtStart()?.innerText.trim() === '') document.execCommand('formatBlock', false, 'p');
+  const { collapsed, startContainer, startOffset, endContainer: end, endOffset } = selectedRange();
+  if (collapsed || hasMore(end, endOffset, 'backward') || !hasMore(end, endOffset, 'forward', 'documentboundary')) return;
+  selection.collapseToEnd();
+  selection.modify('move', 'backward', 'character');
+  const isAboveTable = selection.focusNode!.childNodes[selection.focusOffset]?.nodeName === 'TABLE';
+  if (isAboveTable) selection.modify('move', 'backward', 'character'); // no line is there
+  selection.setBaseAndExtent(startContainer, startOffset, selection.focusNode!, selection.focusOffset);
 }
 
-/** Whether there is text in the same line both before and after the cursor, or what is selected. */
-function isInSentence(): boolean {
-  const selection = getSelection()!;
-  const place = selection.getRangeAt(0).cloneRange();
-  const hasText = (from: Node, offset: number, direction: 'backward' | 'forward') => {
-    selection.collapse(from, offset);
-    selection.modify('extend', direction, 'paragraphboundary');
-    return String(selection).trim() !== '';
-  };
-  const { startContainer, startOffset, endContainer, endOffset } = place;
-  const isBetween = hasText(startContainer, startOffset, 'backward') && hasText(endContainer, endOffset, 'forward');
-  selection.removeAllRanges();
-  selection.addRange(place);
-  return isBetween;
+/** A line is deleted with its end, unless the next line would take on its form. */
+function keepNextLine(event: Event): void {
+  const { collapsed, startContainer, endContainer } = selectedRange();
+  if (collapsed || formOf(startContainer) === formOf(endContainer)) return;
+  leaveNextLine();
+  if (selectedRange().collapsed) event.preventDefault(); // only the line's end was selected
 }
 
-/** The browser moves each line out of the paragraph at the cursor, which takes seconds with the lines of a log. */
-const hasManyLines = (text: string, line: RegExp): boolean => text.split(line, 50).length === 50;
+const insertHtml = (html: string) => document.execCommand('insertHTML', false, html);
 
-function insertableHtml(html: string): string {
-  // Without a line before and after a block of code, all that is written there or in its place would be code.
-  if (/^<pre>[^]*<\/pre>$/.test(html)) return `<div><p><br></p>${html}<p><br></p></div>`;
-  if (!hasManyLines(html, /<(?:br|div|li|p|tr)\b/)) return html;
-  // The browser also takes a block apart that has nothing but another one in it. A comment in front of that one prevents it.
-  return `<div>${html}</div>`.replace(/<div>(?=<div>)/g, '$&<!---->');
-}
-
-/** The browser marks the end of whole lines so, and does not insert it as an empty line. */
-const withLineEnd = (html: string): string => html.replace(/<br>$/, '<br class="Apple-interchange-newline">');
-
-/** Inserts a text in the format of the text around it. The user can undo that without what was typed before and after it. */
+/** Inserts a text as if it were typed. The user can undo that without what was typed before and after it. */
 function insertText(text: string): void {
-  const selection = getSelection()!;
-  const beginUndoStep = () => {
-    const place = selection.getRangeAt(0);
-    selection.removeAllRanges();
-    selection.addRange(place);
-  };
-  beginUndoStep();
-  document.execCommand('insertText', false, text);
-  beginUndoStep();
+  select(selectedRange()); // begins another step
+  document.execCommand('insertText', false, text.replaceAll('\t', '    '));
+  select(selectedRange());
+}
+
+/** The browser moves each line out of the paragraph at the cursor, or types it, which takes seconds with the lines of a log. */
+const hasManyLines = (text: string): boolean => text.split(/\n|<(?:br|div|li|p|tr)\b/, 50).length === 50;
+
+function insertFormatted(html: string): void {
+  // The browser would insert everything into the block of code at the cursor, even if all that was in it has been deleted.
+  const codeAtStart = () => codeAround(selectedRange().startContainer);
+  if (!selectedRange().collapsed && codeAtStart() && !isInCode()) document.execCommand('delete');
+  if (codeAtStart()?.innerText.trim() === '') document.execCommand('formatBlock', false, 'p');
+  // Without a line before and after a block of code, all that is written there or in its place would be code.
+  if (/^<pre>[^]*<\/pre>$/.test(html)) insertHtml(`<div><p><br></p>${html}<p><br></p></div>`);
+  else if (hasManyLines(html) && !html.startsWith('<div><div>')) insertHtml(`<div>${html}</div>`);
+  // The browser marks the end of whole lines so, and does not insert it as an empty line.
+  else insertHtml(html.replace(/<br>$/, '<br class="Apple-interchange-newline">'));
 }
 
 /** What a line that was copied with three clicks has behind it: a line break, and the empty beginning of a list below. */
@@ -141,84 +139,66 @@ const LINE_END = /(?:<(\w+)><\/\1>)*<br>$/;
 
 /** Inserts at the cursor what was pasted or dropped. */
 function insertCopied(event: Event, data: DataTransfer): void {
-  keepEndOfCode();
-  const copied = data.getData('text/html');
-  const text = data.getData('text/plain');
-  const pasted = pastedHtml(copied);
-  const hasPictures = pasted.includes('<span ');
-  if (text && !hasPictures && isInCode()) {
-    event.preventDefault(); // any markup would tear the block of code in two
-    const lines = text.replace(/\n\n$/, '\n'); // a paragraph is copied with an empty line below it
-    document.execCommand('insertHTML', false, escapeHtml(lines));
+  event.preventDefault(); // formatting that would not be saved must not appear either
+  let html = pastedHtml(data.getData('text/html'));
+  let text = data.getData('text/plain').replaceAll('\r', '');
+  if (!text && !html.trim()) {
+    if (data.files.length > 0) pointToFiles();
     return;
   }
-  // The browser itself gives a text the format of the text around it, but it inserts line by line, and needs styles for tabs.
-  const isPlain = text && !copied && !hasManyLines(text, /\n/) && !text.includes('\t');
-  const line = text.replace(/[\r\n]+$/, '');
+  leaveNextLine();
+  // Any markup would tear a block of code in two.
+  if (text && isInCode() && !html.includes('<img ')) {
+    insertHtml(escapeHtml(text.replace(/\n\n$/, '\n'))); // a paragraph is copied with an empty line below it
+    return;
+  }
   // With three clicks, people copy a line and its end, which would tear a sentence in two.
-  const isPartOfLine = line && !line.includes('\n') && (line === text || isInSentence());
-  if (isPlain && !isPartOfLine) return;
-  event.preventDefault(); // formatting that would not be saved must not appear either
-  // Even a word from a block of code is copied as a block.
-  if (isPartOfLine && (isPlain || pasted.startsWith('<pre>'))) return insertText(line);
-  const cleaned = isPartOfLine ? pasted.replace(LINE_END, '') : pasted;
-  // Without formatting, the lines are the same, and the editor copes better with them.
-  const isLog = isLong(text) && !/<(?!\/?(?:br|div|p)>)/.test(cleaned);
-  const html = isLog || (text && !copied) ? linesToHtml(isPartOfLine ? line : text) : cleaned;
-  if (html.trim()) {
-    leaveEmptyCode();
-    document.execCommand('insertHTML', false, insertableHtml(withLineEnd(html)));
-  } else if (data.files.length > 0) pointToFiles();
+  if (/^.+\n+$/.test(text) && hasMore(selectedRange().startContainer, selectedRange().startOffset, 'backward')) {
+    text = text.trimEnd();
+    html = html.replace(LINE_END, '');
+  }
+  const isWordOfCode = html.startsWith('<pre>') && !text.includes('\n'); // it is copied as a block
+  const isPlain = text && (isWordOfCode || !html.includes('<'));
+  if (isPlain && !hasManyLines(text)) insertText(text);
+  else insertFormatted(isPlain ? linesToHtml(text) : html);
 }
 
-/** Marks what is dragged from a description. Its value tells whether that is code. */
+/** Marks what is dragged from a description. Its value tells whether the browser can insert it as it is everywhere, or only in code. */
 const DRAGGED = 'application/x-description';
 
-/**
- * One undo takes back a whole move only if the browser does it by itself. So it gets what it can insert as it is: pictures with
- * blanks around them, and lines of code as text, which does not tear a block of code in two.
- */
+/** One undo takes back a whole move only if the browser does it by itself. */
 function prepareDrag({ dataTransfer }: DragEvent): void {
-  keepEndOfCode();
-  const html = dataTransfer.getData('text/html');
   const text = dataTransfer.getData('text/plain');
-  const isCode = isInCode();
-  // The browser would leave out blanks before the body.
-  dataTransfer.setData('text/html', isCode ? `<body>${escapeHtml(text)}` : withLineEnd(pastedHtml(html)));
-  dataTransfer.setData(DRAGGED, isCode ? 'code' : 'text');
+  const isCode = isInCode(); // any markup would tear it in two
+  if (!isCode) leaveNextLine();
+  const html = isCode ? escapeHtml(text) : pastedHtml(dataTransfer.getData('text/html')).replace(LINE_END, '');
+  dataTransfer.setData('text/html', `<body>${html}`); // the browser would leave out blanks before the body
+  dataTransfer.setData(DRAGGED, isCode && text.includes('\n') ? 'code' : 'text');
 }
 
-/** The browser has inserted lines of code and selected them. This inserts them as they were, if that differs. */
-function correctLines(text: string): void {
-  const hasSeveral = text.trim().includes('\n');
-  if (isInCode()) {
-    // With Ctrl, when it copies, the browser leaves out the blanks and the line break around them.
-    if (String(getSelection()) !== text) document.execCommand('insertHTML', false, escapeHtml(text));
-  } else if (hasSeveral || (text.includes('\n') && !isInSentence())) {
-    // Outside of a block of code, they would run together.
-    document.execCommand('insertHTML', false, withLineEnd(`<pre>${escapeHtml(text)}</pre><br>`));
-  }
-}
-
-function insertDropped(event: InputEvent, data: DataTransfer): void {
-  const text = data.getData('text/plain');
-  const dragged = data.getData(DRAGGED);
-  if (!dragged && data.getData('text/html')) return insertCopied(event, data);
-  event.currentTarget!.addEventListener('input', () => dragged === 'code' && correctLines(text), { once: true });
-}
+/** The timer that takes back a move. */
+let takeBack = 0;
 
 function onBeforeInput(event: InputEvent): void {
-  if (event.inputType === 'deleteByCut') keepEndOfCode();
-  if (event.inputType === 'insertFromDrop' && event.dataTransfer) insertDropped(event, event.dataTransfer);
+  const { inputType, dataTransfer } = event;
+  const area = event.currentTarget as HTMLElement;
+  if (event.isComposing) return;
+  clearTimeout(takeBack);
+  if (inputType === 'deleteByDrag') {
+    // If it is dropped into the line in which the selection ends, the browser inserts it nowhere.
+    takeBack = window.setTimeout(() => area.matches(':focus') && document.execCommand('undo'));
+  } else if (inputType === 'insertFromDrop') {
+    const dragged = dataTransfer!.getData(DRAGGED);
+    if (!dragged || (dragged === 'code' && !isInCode())) insertCopied(event, dataTransfer!);
+  } else if (inputType.startsWith('insert')) leaveNextLine();
+  else if (inputType.startsWith('delete')) keepNextLine(event);
   // Then the browser selects what was dropped, and the next key would replace it.
-  if (!event.defaultPrevented && /^(?:insertFromDrop|historyRedo)$/.test(event.inputType))
-    event.currentTarget!.addEventListener('input', () => getSelection()!.collapseToEnd(), { once: true });
+  if (!event.defaultPrevented && /^(?:insertFromDrop|historyRedo)$/.test(inputType))
+    area.addEventListener('input', () => getSelection()!.collapseToEnd(), { once: true });
 }
 
 export interface RichTextEditorProps {
-  /** As it is stored. */
-  stored: string;
-  /** The text to edit. It is the same as `stored` until the user has changed something. */
+  /** The text to edit, as it is stored or was left half-written. It is reported again if the user takes back all changes. */
   html: string;
   onChange: (html: string) => void;
   /** Whether the user has just opened the editor, and will type here. */
@@ -228,30 +208,24 @@ export interface RichTextEditorProps {
   onCancel: () => void;
 }
 
-export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onSave, onCancel }: RichTextEditorProps) {
+export function RichTextEditor({ html, onChange, takesFocus, saving, onSave, onCancel }: RichTextEditorProps) {
   const area = useRef<HTMLDivElement>(null);
-  const [text] = useState(() => editableHtml(html));
-  const [unchanged] = useState(() => respelled(stored));
+  const [opened] = useState(html);
+  const textToSave = useRef(() => opened);
   const active = useActiveCommands();
   const lastingCursor = useLastingCursor();
 
   useEffect(() => {
-    area.current!.innerHTML = text || '<p><br></p>'; // otherwise the first line is no paragraph
-    document.execCommand('defaultParagraphSeparator', false, 'p');
-  }, [text]);
-  useEffect(() => {
     const box = area.current!;
+    textToSave.current = openText(box, opened);
+    document.execCommand('defaultParagraphSeparator', false, 'p');
     box.addEventListener('beforeinput', onBeforeInput);
     return () => box.removeEventListener('beforeinput', onBeforeInput);
-  }, []);
+  }, [opened]);
   useEffect(() => {
     if (takesFocus) area.current!.focus();
   }, [takesFocus]);
 
-  const change = () => {
-    const edited = savedHtml(area.current!.innerHTML);
-    onChange(edited === unchanged ? stored : edited);
-  };
   const onKeyDown = (event: KeyboardEvent) => {
     const isSave = event.key === 'Enter' && (event.ctrlKey || event.metaKey);
     if (!isSave && (event.key !== 'Escape' || event.nativeEvent.isComposing)) return;
@@ -289,7 +263,8 @@ export function RichTextEditor({ stored, html, onChange, takesFocus, saving, onS
         aria-busy={saving || undefined}
         contentEditable={!saving}
         tabIndex={0} // keeps the focus while it cannot be edited
-        onInput={change}
+        onInput={() => onChange(textToSave.current())}
+        onCompositionStart={leaveNextLine}
         onKeyDown={onKeyDown}
         onPaste={event => insertCopied(event.nativeEvent, event.clipboardData)}
         onDragStart={prepareDrag}

@@ -64,7 +64,6 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
         </NewerValueNote>
         <UnsureNote shown={isUnsure} what="the description" />
         <RichTextEditor
-          stored={stored}
           html={value}
           onChange={change}
           takesFocus={isOpened}

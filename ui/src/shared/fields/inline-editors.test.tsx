@@ -367,7 +367,7 @@ test('a description that looks the same is not saved, whatever else changes in i
   area().querySelector('p')!.firstChild!.nodeValue = 'New ';
   fireEvent.input(area());
   fireEvent.keyDown(area(), { key: 'Enter', metaKey: true });
-  expect(sent()).toEqual(['<p>New <img src="/1.png"></p>']);
+  expect(sent()).toEqual(['<p style="color:red">New <img src="/1.png"></p>']);
   await saves[0]!.refuse(new Error('Refused.'));
   expect(area().textContent).toContain('New');
   fireEvent.keyDown(area(), { key: 'Escape' });

@@ -20,19 +20,26 @@ function keepLines(text: Text): void {
   if (!isFirst) text.data = text.data.replace(/^\u00a0(?!\u00a0)/, ' '); // it only parts two words
 }
 
-export function stylesAsMarkup(pasted: string): string {
-  const template = document.createElement('template'); // nothing in it loads or runs
-  template.innerHTML = pasted;
-  const { content } = template;
-  const texts = document.createTreeWalker(content, NodeFilter.SHOW_TEXT);
+/** Nothing in it loads or runs. */
+export function templateOf(html: string): HTMLTemplateElement {
+  const template = document.createElement('template');
+  template.innerHTML = html;
+  return template;
+}
+
+export function stylesAsMarkup(html: string): string {
+  const template = templateOf(html);
+  const texts = document.createTreeWalker(template.content, NodeFilter.SHOW_TEXT);
   while (texts.nextNode()) keepLines(texts.currentNode as Text);
-  for (const block of content.querySelectorAll(BLOCKS)) {
+  for (const block of template.content.querySelectorAll(BLOCKS)) {
     const line = document.createElement('div');
     block.replaceWith(line);
     line.append(block);
   }
+  // If the words of an item stand in a paragraph, Enter would move their end below its inner list.
+  for (const text of template.content.querySelectorAll(':is(li, li > div) > p:first-child')) text.replaceWith(...text.childNodes);
   // A browser's word processor puts all that it copies into such an element.
-  for (const bold of content.querySelectorAll('b, strong')) {
+  for (const bold of template.content.querySelectorAll('b, strong')) {
     if (/font-weight:\s*(?:normal|400)/.test(styleOf(bold))) bold.replaceWith(...bold.childNodes);
   }
   return template.innerHTML.replaceAll(LINE_END, '<br>');

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { editableHtml, looksTheSame, pastedHtml, savedHtml } from '../fields/editable-html.js';
+import { looksTheSame, openText, pastedHtml } from '../fields/editable-html.js';
 import { sanitizeHtml } from './sanitize-html.js';
 
 const LINK = 'rel="noopener noreferrer" target="_blank"';
@@ -69,22 +69,32 @@ test.each([
   ],
   [`${'x'.repeat(30_000)}\n<b>`, `<p>${'x'.repeat(30_000)}</p><p>&lt;b&gt;</p>`],
 ])('the editor opens the Markdown %j as it is shown', (stored, html) => {
-  expect(editableHtml(stored).replace(/(?<=>)\n|\n(?=<\/?(?:ul|li))/g, '')).toBe(html);
+  const area = document.createElement('div');
+  openText(area, stored);
+  expect(area.innerHTML.replace(/(?<=>)\n|\n(?=<\/?(?:ul|li))/g, '')).toBe(html);
 });
 
-test('pictures are kept when the text is edited, and go with what is copied into another text', () => {
+test('pictures, ticks and mentions are kept when the text is edited, and go with what is copied into another text', () => {
   const picture = '<img src="/files/7" alt="Seat map" width="300">';
-  const text = editableHtml(`<p onclick="x()">Before ${picture} after</p><video src="/v"></video>`);
-  editableHtml('<p>Another task <img src="/files/8"></p>');
-  expect(text).not.toContain('<img');
-  expect(text).toContain('>Seat map</span>');
-  const edited = text.replace('Before', '<b style="x">Now</b>');
-  expect(savedHtml(edited)).toBe(`<p><b>Now</b> ${picture} after</p><video src="/v"></video>`);
-  // Beside it, a picture from elsewhere, and one that was copied before the app was started again.
-  const moved = pastedHtml(`<i>${text}</i><img src="https://x.example/b.png"><span data-picture="0">Old</span>`);
-  expect(savedHtml(moved)).toBe(`<i><p>Before ${picture} after</p>&nbsp;<video src="/v"></video>&nbsp;</i>`);
-  const items = '<ul><li><input type="checkbox" checked=""> a</li><li><img src="/b"> b</li></ul>';
-  expect(savedHtml(pastedHtml(editableHtml(items)))).toBe(items.replace('<img', '&nbsp;<img'));
+  const mention = '<span class="mention" data-user-id="8" style="color: blue">@Bo</span>';
+  const tick = '<input type="checkbox" checked="">';
+  const area = document.createElement('div');
+  const stored = `<p onclick="x()">Before ${picture} ${mention}</p>\n<p class="note"><u style="a">As</u> it was</p> <ul><li>${tick} a</li></ul>`;
+  const read = openText(area, stored);
+  expect(Array.from(area.querySelectorAll('img'), ({ alt, src }) => [alt, src])).toEqual([
+    ['Seat map', ''],
+    ['@Bo', ''],
+    ['Ticked', ''],
+  ]);
+  expect(read()).toBe(stored);
+  area.querySelector('p')!.firstChild!.nodeValue = 'Now ';
+  expect(read()).toBe(stored.replace('Before', 'Now').replace(' onclick="x()"', ''));
+
+  // Beside it, a picture from elsewhere, and boxes that another page or an earlier start of the app has made.
+  const forged = '<img data-markup="<img src=x onerror=y()>" alt="Old">';
+  const moved = pastedHtml(`<i>${area.innerHTML}</i><img src="https://x.example/b.png">${forged}`);
+  area.innerHTML = moved;
+  expect(read()).toBe(`<i><p>Now ${picture} ${mention}</p>\n<p><u>As</u> it was</p> <ul><li>${tick} a</li></ul></i>Old`);
 });
 
 const NB = '&nbsp;';
