@@ -67,12 +67,17 @@ const mergedUsage = (reported: ChatUsage, before: ChatUsage | undefined): ChatUs
   contextWindow: reported.contextWindow ?? before?.contextWindow ?? null,
 });
 
+/** The chat without its running turn, if that turn's message has not reached the agent yet. It waits in the queue again. */
+export function withoutUnsentTurn(chat: HomeChat): HomeChat {
+  const { beforeTurn, account, queue } = chat;
+  if (!beforeTurn) return chat;
+  return { ...beforeTurn, beforeTurn: undefined, account, queue: [beforeTurn.queue[0]!, ...queue], queuePaused: true };
+}
+
 export function applyChatEvent(chat: HomeChat, event: TurnEvent, now: string): HomeChat {
   if (event.type === 'usage') return { ...chat, usage: mergedUsage(event, chat.usage) };
-  const { beforeTurn } = chat;
-  // The user may have meant to stop the reply before. So this message waits again, or the agent would never get it.
-  if (beforeTurn && event.type === 'done' && event.error === STOPPED)
-    return { ...beforeTurn, beforeTurn: undefined, queue: [beforeTurn.queue[0]!, ...chat.queue], queuePaused: true };
+  // The user may have meant to stop the reply before.
+  if (chat.beforeTurn && event.type === 'done' && event.error === STOPPED) return withoutUnsentTurn(chat);
   const next = { ...chat, updatedAt: now };
   if (event.type === 'session' || event.type === 'done') next.beforeTurn = undefined;
   if ((event.type === 'session' || event.type === 'done') && event.sessionId) {

@@ -2,6 +2,7 @@
 import { listOf, recordOf, textOf } from '#contract/values.js';
 import { CHATS_KEY } from '../own-values.js';
 import { readStoredJson, writeStored, writeStoredJson } from '../stored-values.js';
+import { withoutUnsentTurn } from './apply-event.js';
 import { readChat, readChatPrefs } from './read-stored.js';
 import type { ChatMessage, ChatPrefs, HomeChat } from './records.js';
 
@@ -38,7 +39,7 @@ function saveChat(chat: HomeChat): void {
   saveMessages(chat.id, chat.messages);
   const messages = chat.messages.map(({ id }) => id);
   const queue = chat.queue.map(item => ({ ...item, images: undefined, imagesLost: undefined }));
-  writeStoredJson(keyOf(chat.id), { ...chat, beforeTurn: undefined, messages, queue });
+  writeStoredJson(keyOf(chat.id), { ...chat, messages, queue });
   saved.set(chat.id, chat);
 }
 
@@ -57,7 +58,8 @@ export function createChatSaver(currentChats: () => readonly HomeChat[]) {
   function saveChats(): void {
     clearTimeout(scheduled);
     scheduled = undefined;
-    const kept = currentChats().filter(chat => !chat.side);
+    // If the app ends before a message has reached the agent, the message must still be in the queue.
+    const kept = currentChats().flatMap(chat => (chat.side ? [] : withoutUnsentTurn(chat)));
     const ids = kept.map(({ id }) => id);
     for (const chat of kept.filter(one => saved.get(one.id) !== one)) saveChat(chat);
     for (const id of [...saved.keys()].filter(one => !ids.includes(one))) removeChat(id);

@@ -129,7 +129,13 @@ test('a follow-up that is stopped before the agent has it waits again, and any o
   for (const text of ['second', 'third']) store().enqueue(text);
   restart();
   store().resumeQueue(active().id);
+  restart();
+  expect(active().queue).toMatchObject([{ text: 'second' }, { text: 'third' }]);
+
+  store().resumeQueue(active().id);
+  store().setAccount('claude', 'work');
   applyEvents(stopped);
+  expect(active().account).toBe('work');
   expect(shown()).toMatchObject([{ text: 'first' }, { text: 'busy' }]);
   expect(active()).toMatchObject({ running: false, queuePaused: true, queue: [{ text: 'second' }, { text: 'third' }] });
 
@@ -139,7 +145,7 @@ test('a follow-up that is stopped before the agent has it waits again, and any o
   applyEvents({ type: 'session', sessionId: 'session-1' }, stopped);
   expect(shown()).toMatchObject([{ text: 'first' }, { text: 'busy' }, { text: 'typed' }, { text: 'second' }]);
   expect(active().queue).toMatchObject([{ text: 'third' }]);
-  expect(sent.map(({ text }) => text)).toEqual(['first', 'busy', 'second', 'typed', 'second']);
+  expect(sent.map(({ text }) => text)).toEqual(['first', 'busy', 'second', 'second', 'typed', 'second']);
 });
 
 test('a restart stops the turn and closes its card, and a follow-up whose image is gone returns to the message box', () => {
