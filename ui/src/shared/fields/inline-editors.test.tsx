@@ -244,6 +244,10 @@ test('a date is read once, when it was confirmed or picked, and stays when it ca
   calendar.showPicker = () => {};
   fireEvent.keyDown(input, { key: 'ArrowDown', altKey: true });
   enter('8', 'Enter'); // for "Story points": the click on that field has only closed the calendar
+  for (const _ of ['to "Story points"', 'past the field']) {
+    act(() => input.focus());
+    act(() => input.blur());
+  }
   expect([screen.getByRole('alert').textContent, sent().length]).toEqual(['Write the date like 1/15/2027', 2]);
   enter('12/8/2025', 'Enter');
   await saves[2]!.accept();
