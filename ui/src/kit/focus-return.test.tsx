@@ -17,13 +17,16 @@ test.for([
 ])(
   'a select with a $list list gets the focus back after a choice, unless the user moves on ($movesOn)',
   async ({ list, movesOn }) => {
+    let focusAtChoice: Element | null = null;
     render(
       <>
         <Select
           aria-label="State"
           options={options}
           value={undefined}
-          onChange={() => {}}
+          onChange={() => {
+            focusAtChoice = document.activeElement;
+          }}
           {...(list === 'searched' && { search })}
         />
         <input aria-label="Next step" />
@@ -33,6 +36,7 @@ test.for([
     fireEvent.click(field);
     fireEvent.click((await screen.findAllByRole('option'))[0]!);
     expect(document.activeElement, 'for a Tab that follows at once').toBe(field);
+    expect(focusAtChoice, 'for a Tab after a choice that disables the select').toBe(field);
     if (movesOn) next.focus();
     await new Promise(resolve => setTimeout(resolve)); // the list's own timer was set before this one
     expect(screen.queryByRole('option')).toBeNull();

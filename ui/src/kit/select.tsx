@@ -62,7 +62,15 @@ interface ListProps extends Pick<SelectProps, 'options' | 'value' | 'onChange'> 
 }
 
 const PlainList = ({ button, id, options, value, onChange, onClose, onCloseAutoFocus }: ListProps) => (
-  <Radix.Root open value={value ?? ''} onValueChange={onChange} onOpenChange={next => next || onClose()}>
+  <Radix.Root
+    open
+    value={value ?? ''}
+    onValueChange={chosen => {
+      onClose(); // the choice may disable or remove the button, and Tab then leads on from there only if it had the focus
+      onChange(chosen);
+    }}
+    onOpenChange={next => next || onClose()}
+  >
     <Radix.Trigger asChild>
       <OpenedBy button={button} />
     </Radix.Trigger>
