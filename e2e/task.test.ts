@@ -191,6 +191,18 @@ const EDITS: [stored: string, steps: (() => Promise<unknown>)[], saved: string][
     [selectLine('Last'), keys('New')],
     `<ul><li>First</li><li>New</li></ul>${BELOW}`,
   ],
+  [`<div>Sums</div>${PRICES}`, [selectLine('Sums'), keys('Delete')], `<div><br></div>${PRICES}`],
+  [
+    '<ul><li>Ham</li><li>Jam</li><li>Tuna</li></ul>',
+    [selectLine('Ham'), keys('Control+C'), selectLine('Jam'), keys('Control+V')],
+    '<ul><li>Ham</li><li>Ham</li><li>Tuna</li></ul>',
+  ],
+  [
+    '<ul><li>Red</li><li></li><li>Blue</li></ul>',
+    [click('Red'), keys('ArrowDown', 'x')],
+    '<ul><li>Red</li><li>x</li><li>Blue</li></ul>',
+  ],
+  ['<p>Size</p>', [click('Size'), keys('End'), pasteText(':  4\tkB')], '<p>Size:&nbsp; 4&nbsp;&nbsp;&nbsp; kB</p>'],
 ];
 
 test('what people type, select and move in a description is there, and all else stays as it was stored', async () => {

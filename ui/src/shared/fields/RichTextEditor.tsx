@@ -72,7 +72,7 @@ const isInCode = (): boolean => Boolean(codeAround(selectedRange().commonAncesto
 
 /** The elements that give the line at a place its form, such as "li ul". */
 function formOf(place: Node | null): string {
-  const block = place && elementAt(place)?.closest('p, h1, h2, h3, h4, li, ul, ol, blockquote, pre, table');
+  const block = place && elementAt(place)?.closest('p, h1, h2, h3, h4, li, ul, ol, blockquote, pre, table, hr');
   return block ? `${block.localName} ${formOf(block.parentElement)}` : '';
 }
 
@@ -89,33 +89,33 @@ function hasMore(place: Node, offset: number, direction: string, boundary = 'par
 
 /**
  * With three clicks, people select a line and the beginning of the next one, which would be joined to it. This takes the selection
- * back to the end of the line.
+ * back to the end of the line, and tells whether it did.
  */
-function leaveNextLine(): void {
+function leaveNextLine(): boolean {
   const selection = getSelection()!;
   const { collapsed, startContainer, startOffset, endContainer: end, endOffset } = selectedRange();
-  if (collapsed || hasMore(end, endOffset, 'backward') || !hasMore(end, endOffset, 'forward', 'documentboundary')) return;
+  if (collapsed || hasMore(end, endOffset, 'backward') || !hasMore(end, endOffset, 'forward', 'documentboundary')) return false;
   selection.collapseToEnd();
   selection.modify('move', 'backward', 'character');
   const isAboveTable = selection.focusNode!.childNodes[selection.focusOffset]?.nodeName === 'TABLE';
   if (isAboveTable) selection.modify('move', 'backward', 'character'); // no line is there
   selection.setBaseAndExtent(startContainer, startOffset, selection.focusNode!, selection.focusOffset);
+  return true;
 }
 
 /** A line is deleted with its end, unless the next line would take on its form. */
 function keepNextLine(event: Event): void {
-  const { collapsed, startContainer, endContainer } = selectedRange();
-  if (collapsed || formOf(startContainer) === formOf(endContainer)) return;
-  leaveNextLine();
-  if (selectedRange().collapsed) event.preventDefault(); // only the line's end was selected
+  const { collapsed, startContainer, endContainer: end, endOffset } = selectedRange();
+  if (collapsed || formOf(startContainer) === formOf(end.childNodes[endOffset] ?? end)) return;
+  if (leaveNextLine() && selectedRange().collapsed) event.preventDefault(); // only the line's end was selected
 }
 
 const insertHtml = (html: string) => document.execCommand('insertHTML', false, html);
 
-/** Inserts a text as if it were typed. The user can undo that without what was typed before and after it. */
+/** Inserts a text as if it were typed, with all its blanks. The user can undo that without what was typed before and after it. */
 function insertText(text: string): void {
   select(selectedRange()); // begins another step
-  document.execCommand('insertText', false, text.replaceAll('\t', '    '));
+  document.execCommand('insertText', false, text.replaceAll('\t', '    ').replace(/ (?= )/g, '\u00a0'));
   select(selectedRange());
 }
 
@@ -146,20 +146,20 @@ function insertCopied(event: Event, data: DataTransfer): void {
     if (data.files.length > 0) pointToFiles();
     return;
   }
-  leaveNextLine();
-  // Any markup would tear a block of code in two.
-  if (text && isInCode() && !html.includes('<img ')) {
-    insertHtml(escapeHtml(text.replace(/\n\n$/, '\n'))); // a paragraph is copied with an empty line below it
-    return;
-  }
-  // With three clicks, people copy a line and its end, which would tear a sentence in two.
-  if (/^.+\n+$/.test(text) && hasMore(selectedRange().startContainer, selectedRange().startOffset, 'backward')) {
+  const isLineReplaced = leaveNextLine();
+  const { collapsed, startContainer, startOffset } = selectedRange();
+  const isInSentence = !isInCode() && (!collapsed || hasMore(startContainer, startOffset, 'backward'));
+  // With three clicks, people copy a line and its end, which would add an empty line, or tear a sentence in two.
+  if (isLineReplaced || (isInSentence && /^.+\n+$/.test(text))) {
     text = text.trimEnd();
     html = html.replace(LINE_END, '');
   }
+  const isForCode = text && isInCode() && !html.includes('<img '); // any markup would tear it in two
   const isWordOfCode = html.startsWith('<pre>') && !text.includes('\n'); // it is copied as a block
   const isPlain = text && (isWordOfCode || !html.includes('<'));
-  if (isPlain && !hasManyLines(text)) insertText(text);
+  // A paragraph is copied with an empty line below it.
+  if (isForCode) insertHtml(escapeHtml(text.replace(/\n\n$/, '\n')));
+  else if (isPlain && !hasManyLines(text)) insertText(text);
   else insertFormatted(isPlain ? linesToHtml(text) : html);
 }
 
