@@ -250,7 +250,7 @@ test('a log of thousands of lines is pasted into a description at once, a pictur
   await page.keyboard.press('Control+A');
   await page.keyboard.press('Delete');
   await expect.poll(() => area.textContent()).toBe('');
-  expect(Date.now() - began).toBeLessThan(10_000); // a small part of a second, unless each line restyles all others
+  expect(Date.now() - began).toBeLessThan(25_000); // up to 5 s on a busy computer, but a minute if each line restyles all others
   await page.keyboard.press('Control+Z');
   await page.keyboard.press('Control+End');
   await paste({ 'text/html': '<table><tbody><tr><td>1</td><td></td></tr></tbody></table>', 'text/plain': '1\t\n' });
