@@ -5,7 +5,7 @@ import { Button } from '../../kit/button.js';
 import { focusIfLost } from '../../kit/focus-return.js';
 import type { Source } from '../../api/source.js';
 import { WrittenText } from '../markup/WrittenText.js';
-import { useEditorPlace, useNewerValue } from '../../stores/drafts.js';
+import { useEditorPlace, useNewerValue, writeDraft } from '../../stores/drafts.js';
 import { NewerValueNote, UnsureNote } from './DraftNotes.js';
 import { RichTextEditor } from './RichTextEditor.js';
 import { useSentDraft } from './use-sent-draft.js';
@@ -31,20 +31,24 @@ function isBlank(stored: string): boolean {
 /** The description of a task, and its editor in the same place. */
 export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldProps) {
   const stored = html ?? '';
-  const { value, setValue, discard, isSending, isUnsure, send } = useSentDraft(draftKey, stored);
+  const { value, discard, isSending, isUnsure, send } = useSentDraft(draftKey, stored);
   const newer = useNewerValue(draftKey, stored);
   const [isHere, moveHere] = useEditorPlace(draftKey);
   const [isOpened, setOpened] = useState(false);
   const [wasEdited, setWasEdited] = useState(false);
   const blank = useMemo(() => isBlank(stored), [stored]);
   if (isOpened && !isHere) setOpened(false); // the editor was opened elsewhere
+  const isEditing = isHere && (isOpened || value !== stored);
+  /** The text that was stored when the editor was opened. If somebody has saved another one since, the user has to choose. */
+  const [before, setBefore] = useState(stored);
+  if (!isEditing && before !== stored) setBefore(stored);
 
   function open(): void {
     moveHere();
     setOpened(true);
   }
   function change(next: string): void {
-    setValue(next);
+    writeDraft(draftKey, next, before);
     setOpened(true); // the editor stays open even if the text is the stored one again
   }
   function close(): void {
@@ -56,7 +60,7 @@ export function RichTextField({ draftKey, source, html, onSave }: RichTextFieldP
     if (value === stored || (await send(onSave))) close();
   }
 
-  if (isHere && (isOpened || value !== stored))
+  if (isEditing)
     return (
       <div className="flex flex-col gap-2">
         <NewerValueNote newer={newer && { ...newer, takeSaved: close }} what="the description">

@@ -127,6 +127,18 @@ test('a field that was only opened does not undo what somebody else has saved me
   expect([sent(), screen.getByRole('button').textContent]).toEqual([[], 'From an agent']);
 });
 
+test('a description that somebody else has saved while the editor was open is not overwritten without a question', () => {
+  const field = (html: string) => <RichTextField draftKey="description task qd 8" source="qd" html={html} onSave={onSave} />;
+  const { rerender } = render(field('<p>Old</p>'), { wrapper: KitProvider });
+  fireEvent.click(screen.getByRole('button', { name: 'Edit' }));
+  rerender(field('<p>From an agent</p>'));
+  const editor = screen.getByRole('textbox', { name: 'Task description' });
+  editor.innerHTML = '<p>Older</p>';
+  fireEvent.input(editor);
+  expect(draftOf('description task qd 8')).toEqual({ value: '<p>Older</p>', from: '<p>Old</p>' });
+  expect(screen.getByText('From an agent')).toBeTruthy();
+});
+
 test('a text whose field is gone stays in a toast until it is saved', async () => {
   const edit = () => {
     const { unmount } = render(<InlineTextField ariaLabel="Title" value="Old" onSave={onSave} />);
