@@ -39,6 +39,7 @@ const LINES = Array.from({ length: 2000 }, (_, n) => `<p>Line <b>${n}</b></p>`).
 const TYPED_TAG = `<p>&lt;span&gt;Total&lt;/span&gt;</p>${LINES}`;
 const CODE = `<p>a</p><pre>${'line\n'.repeat(9000)}end</pre><p>b</p>`;
 const SECTION = `<p>a</p><details><summary>b</summary>${LINES}</details><p>c</p>`;
+const TABS = `<div class="wkd-tabs"><div class="wkd-tab" data-title="a">${LINES}</div></div><p>c</p>`;
 const WORDS = Array.from({ length: 3000 }, (_, n) => `word${n}`).join(' ');
 
 test.each<[what: string, stored: string, edit: (read: string) => string, saved: string]>([
@@ -51,6 +52,7 @@ test.each<[what: string, stored: string, edit: (read: string) => string, saved: 
   ['that and a section', CODE, read => `${read}\n\`\`\`\n\n## More`, `${CODE}<h2>More</h2>`],
   ['the end tag of the section in which it was cut', SECTION, read => read.replace(/\n\.\.\.$/, '\n</details>'), SECTION],
   ['that and the dots', SECTION, read => read.replace(/\n\.\.\.$/, '\n</details>\n...\n\nd'), `${SECTION}<p>d</p>`],
+  ['the end tags of the tabs in which it was cut', TABS, read => read.replace(/\n\.\.\.$/, '\n</tab>\n</tabs>'), TABS],
   ['code behind the dots', LINES, read => `${read}\n\`\`\`\nnew\n\`\`\``, `${LINES}<pre><code>new\n</code></pre>`],
   ['a new text', WORDS, () => '<p>New</p>', `New\n${WORDS.slice(20_000)}`],
 ])('the end of a long description that an agent has not read stays if it writes %s', async (_, stored, edit, saved) => {

@@ -11,8 +11,10 @@ import { withPictures } from './texts/things.js';
 const TAIL = 20;
 /** Nobody gives agents less than this of a text that is longer. */
 const SHORTEST_CUT = 1000;
-/** Agents also end a block of code or a collapsed section before the dots, behind them, or in their place. */
-const DOTS = /^\s*(?:(?:`{3,}|<\/\w+>)(?!.|\n.)|(?:(?:`{3,}|<\/\w+>)\s*)?(?:\.{3}|…)(?:\s*\n\s*`{3,}(?!.|\n.))?)/;
+const DOTS = /\s*(?:\.{3}|…)/.source;
+const END = /(?:\s*(?:<\/\w+>|`{3,}(?!.|\n(?!\s*(?:<\/|\.{3}|…)).)))/.source;
+/** Agents also end a block of code, a section or tabs before the dots, behind them, or in their place. */
+const CUT = new RegExp(`^(?:${END}*${DOTS}${END}*|${END}+)`);
 const LINE_OF_DOTS = /(?<!\s)\s*^(?:\.{3}|…)(?!.|\n.)/m;
 
 /** Names a text that agents read and write, by the tool that gives it and the id of its record. */
@@ -56,7 +58,8 @@ function withEnd(written: string, { text, read }: StoredText, { unread, isWhole 
   const own = isWrittenAsHtml(written, text) ? read(written) : written;
   const cutAt = own.lastIndexOf(tail) + tail.length;
   const after = own.slice(cutAt);
-  if (cutAt >= TAIL && DOTS.test(after) && !DOTS.test(end)) return own.slice(0, cutAt) + end + after.replace(DOTS, '');
+  const hasOwnDots = new RegExp(`^${DOTS}`).test(end);
+  if (cutAt >= TAIL && CUT.test(after) && !hasOwnDots) return own.slice(0, cutAt) + end + after.replace(CUT, '');
   // In other words, such as a translation, the dots still have a line of their own.
   if (LINE_OF_DOTS.test(own) && !LINE_OF_DOTS.test(text)) return own.replace(LINE_OF_DOTS, () => end);
   if (isWhole) return written;

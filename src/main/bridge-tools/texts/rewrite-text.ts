@@ -41,7 +41,7 @@ export function rewriteText(stored: string, text: string): string {
   if (!isHtml(stored)) return newText(text);
   const isWritten = isWrittenAsHtml(text, writtenText(stored));
   const html = isWritten ? text : writtenHtml(text);
-  const shown = stored.includes('<details') ? html : withoutFolds(html);
+  const shown = /<details|\bwkd-tab/.test(stored) ? html : withoutFolds(html);
   return isWritten && MORE_THAN_MARKDOWN.test(text) ? withThings(shown, readPage(stored)) : rewritePage(stored, shown);
 }
 
