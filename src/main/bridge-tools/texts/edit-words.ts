@@ -5,6 +5,7 @@ import type { Tag, Word } from './words.js';
 /** With more changes than these, a comparison would take seconds. Then all is new. */
 const MOST_CHANGES = 2000;
 
+const isWord = ({ text }: Word) => /[\p{L}\p{N}]/u.test(text);
 const isSeen = ({ marks }: Word, { mark = '' }: Tag) => marks.includes(mark) || mark.startsWith('address');
 
 /** Puts the marks of a word inside the elements that agents do not see around some old words: itself, or those in its place. */
@@ -40,7 +41,7 @@ export function editWords(all: readonly Word[], written: readonly Word[]): Word[
     if (removed) result.push(words.filter(({ text }) => !text));
     else if (added) {
       // At an end of the line, a new word has only the form that all of it has.
-      const neighbours = [last, rest.find(({ text }) => text) ?? old[0]].filter(word => word !== undefined);
+      const neighbours = [last, rest.find(({ text }) => text) ?? old.find(isWord)].filter(word => word !== undefined);
       if (rest.length === 0 && next[0]?.text === '\n') result.push(tail.splice(0));
       result.push(next.map(word => put(word, gone.length > 0 ? gone : neighbours, true)));
     } else {

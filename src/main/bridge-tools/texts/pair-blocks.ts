@@ -1,7 +1,7 @@
 // Finds out what an agent has done with each block of a text: kept, corrected or moved it, or written a new one.
 import { diffArrays } from 'diff';
 import { tickOf, type Block } from './read-page.js';
-import { signsOf, wordsOf } from './words.js';
+import { wordsOf } from './words.js';
 
 export interface Origin {
   block: Block;
@@ -27,16 +27,17 @@ function vocabularyOf(block: Block): Set<string> {
   vocabularies.set(block, known);
   return known;
 }
-/** Half of the words are the same. Of an item, a section or a tab, only its first line counts, as others can have moved there. */
+/** Half of the words are the same. */
 const isAlike: Test = (old, now) => {
   if (!isSameKind(old, now)) return false;
-  if (now.type === 'listItem' || now.type === 'details') return isAlike(old.blocks[0]!, now.blocks[0]!);
-  if (now.type === 'tab') return signsOf(old.words) === signsOf(now.words);
   const [few, many] = [vocabularyOf(old), vocabularyOf(now)].toSorted((a, b) => a.size - b.size) as [Set<string>, Set<string>];
   const same = [...few].filter(word => many.has(word)).length;
   // Of a block of code, one line may be left.
   return same > 0 && (now.type === 'code' || same * 2 >= few.size);
 };
+/** Other lines can have moved into an item or a section, so the first one counts more. */
+const beginsAlike: Test = (old, now) =>
+  /^(?:listItem|details)$/.test(now.type) && old.type === now.type && isAlike(old.blocks[0]!, now.blocks[0]!);
 
 /** With more changes than these, a comparison would take seconds. */
 const MOST_CHANGES = 500;
@@ -61,9 +62,9 @@ export function originsOf(old: readonly Block[], now: readonly Block[]): (Origin
     pair(at, next?.signs === signs ? next : equal.get(signs)?.find(block => free.has(block) && !(isRow && block.span)));
   }
 
-  for (const test of [isAlike, isSameKind]) {
+  for (const test of [beginsAlike, isAlike, isSameKind]) {
     const open = [...origins.keys()].filter(at => !origins[at]).toReversed();
-    const others = test === isAlike && !isRow && open.length * free.size <= MOST_CHANGES ** 2 ? [...free].toReversed() : [];
+    const others = test !== isSameKind && !isRow && open.length * free.size <= MOST_CHANGES ** 2 ? [...free].toReversed() : [];
     for (const at of open) {
       const found = [likely(at), ...others].find(block => block && free.has(block) && test(block, now[at]!));
       pair(at, found);
