@@ -180,7 +180,7 @@ export function rewritePage(stored: string, written: string, toHtml?: Editing['t
     const lines = block.html.includes('<br') ? readPage(block.html.replace(/<br[^>]*>/g, '<hr>')).blocks : [];
     for (const line of lines) blocks.set(signsOf(line.words), line);
     if (block.type === 'listItem' && tickOf(block) !== undefined) ticked ??= block;
-    if (block.type === 'paragraph' || block.type === 'heading') blocks.set(signsOf(block.words), block);
+    if (/^(?:paragraph|heading|summary)$/.test(block.type)) blocks.set(signsOf(block.words), block);
     for (const inside of block.blocks) {
       blocks.set(inside.signs, inside);
       if (block.type !== 'root') parents.set(inside.signs, block);

@@ -58,9 +58,9 @@ const IS_TOO_DEEP = /^(?:\s*(?:[-*+]\s|\d+[.)]\s|>)){100}/;
 const WIKI_BEGINNING = /^\s*(?:(?<level>#{1,6})\s+|(?<item>[-*]|\d+[.)])\s+|(?<fence>`{3,})[^`]*$)/;
 
 /** People see tabs and collapsed sections, so agents read and write their tags. In code, these are a text. */
-const FOLD_TAG = /<\/?(?:details|summary|tabs?)(?:\s(?:"[^"]*"|'[^']*'|[^"'>])*)?>/.source;
+const FOLD_TAG = /<\/?(?:details|summary|tabs?)(?:\s(?:"[^"]*"|'[^']*'|[^"'<>\\])*)?>/.source;
 const FOLD = new RegExp(`^\\s*(?<tag>${FOLD_TAG})`);
-const TAG_OR_TEXT = new RegExp(`${FOLD_TAG}|(?:\`[^\`]*\`|(?!${FOLD_TAG}).)+`, 'g');
+const TAG_OR_TEXT = new RegExp(`${FOLD_TAG}|(?:(\`+).*?\\1|(?!${FOLD_TAG}).)+`, 'g');
 function wikiTag(tag: string): string {
   const [, end, name, , title] = /^<(\/?)(\w+)(?:.*\stitle=(["'])(.*?)\3)?/.exec(tag)!;
   if (name === 'details') return end ? tag : `<details data-open="${/\sopen\b/.test(tag) ? 1 : 0}">`;
@@ -115,7 +115,9 @@ export function blocksHtml(markdown: string, toInline: (text: string) => string,
       return lines.slice(from, at);
     };
     let kind = '';
-    if (item) {
+    // The items of the wiki have one line, so a section takes the place of its item.
+    if (isWiki && item && FOLD.test(text)) lines.splice(at, 0, text);
+    else if (item) {
       const list = /\d/.test(item) ? 'ol' : 'ul';
       kind = isWiki ? list : item.replace(/\d+/, '');
       const isTight = kind === above && !/^1\D/.test(item) && lines[at - 2]!.trim();
