@@ -22,6 +22,10 @@ test.each([
     '<ol>\n<li>a</li>\n<li>b</li>\n</ol>\n<ul>\n<li>c</li>\n</ul>\n<ol start="3">\n<li>d</li>\n</ol>\n<pre><code>e\n  f</code></pre>\n<ol start="4">\n<li>g</li>\n</ol>',
   ],
   ['a\n```ts\n# <b> *c*\n\n```\nd', '<p>a</p>\n<pre><code># &lt;b&gt; *c*\n</code></pre>\n<p>d</p>'],
+  [
+    '- <details><summary>a</summary>b</details>\n- c',
+    '<details data-open="0">\n<summary>a</summary>\n<p>b</p>\n</details>\n<ul>\n<li>c</li>\n</ul>',
+  ],
   ['```\n- a', '<pre><code>- a</code></pre>'],
   ['', ''],
 ])('the text %j', (markdown, html) => expect(markdownToHtml(markdown)).toBe(html));

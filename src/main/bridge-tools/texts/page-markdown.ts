@@ -2,7 +2,6 @@
 import type { BlockContent, ListItem } from 'mdast';
 import { gfmTableToMarkdown } from 'mdast-util-gfm-table';
 import { toMarkdown, type Options } from 'mdast-util-to-markdown';
-import { escapeHtml } from '../../../contract/escape-html.js';
 import { boxOf, readPage, tickOf, type Block } from './read-page.js';
 import { withThings } from './things.js';
 import { inMarks, type Word } from './words.js';
@@ -89,7 +88,7 @@ function flowNode(block: Block): BlockContent {
   if (type === 'list') return { type, ordered: number > 0, start: number, spread: false, children: blocks.map(itemNode) };
   if (type === 'summary') return raw(`<summary>${lineMarkdown(block, '<summary>')}</summary>`);
   if (type === 'details' || type === 'tabs' || type === 'tab') {
-    const title = words.map(({ text }) => ` title="${text.replace(/"|&(?=#?\w+;)/g, escapeHtml)}"`).join('');
+    const title = words.map(({ text }) => ` title="${text.replace(/&(?=#?\w+;)/g, '&amp;').replaceAll('"', '&quot;')}"`).join('');
     return raw(`<${type}${title}>\n${markdownOf(blocks)}\n</${type}>`);
   }
   if (type !== 'table') return paragraph(lineMarkdown(block));

@@ -76,6 +76,7 @@ test.each<Case>([
     'a 漢b c\n\nd\n\ne',
     '<p>a <ruby>漢<rt>b</rt></ruby> <x-name>c</x-name></p><p>d</p><p>e</p>',
   ],
+  ['<p>· <span style="color: red">a b</span></p>', '· a b', '· a b c', '<p>· <span style="color: red">a b c</span></p>'],
   // what people have typed stays text
   [
     '<p>- a <i>b</i></p><p>* c<br>1) d<br>_____</p><p>https://e.test e</p>',
@@ -285,6 +286,18 @@ test.each<Case>([
       tab('R&D &quot;1&quot;', '<p>d</p>'),
       tab('a', '<pre data-lang="sh">b\ne</pre>', ' active'),
     ),
+  ],
+  [
+    fold('&lt;details open&gt; in <i>a</i>', '<p>b</p>', ' class="d"') + fold('e', '<p>f</p>'),
+    `${foldText('\\<details open\\> in *a*', 'b')}\n\n${foldText('e', 'f')}`,
+    `${foldText('e', 'f')}\n\n${foldText('New', 'b')}`,
+    fold('e', '<p>f</p>') + fold('New', '<p>b</p>', ' class="d"'),
+  ],
+  [
+    tabs(tab('&amp;lt; &quot;', '<p>a</p>')),
+    tabsText(tabText('&amp;lt; &quot;', 'a')),
+    tabsText(tabText('&amp;lt; &quot;', 'b')),
+    tabs(tab('&amp;lt; &quot;', '<p>b</p>')),
   ],
   // pictures and drawings
   [
