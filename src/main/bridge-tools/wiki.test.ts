@@ -87,7 +87,7 @@ const cases: ToolCall[] = [
     },
   ],
   ...['create_wiki_page', 'update_wiki_page', 'create_handoff'].map((tool): ToolCall => {
-    const text = '<details>\n<summary>a</summary>\nb';
+    const text = '</details>\n<details>\n<summary>a</summary>\nb\n</tab>';
     const inputs = { title: 'T', space_id: 1, content: text, page_id: 1, task_id: '4', state: 'done', summary: text };
     const error = 'A <details>, <tabs> or <tab> has no end tag. Write it in a line of its own, and retry.';
     return [tool, inputs, { sent: expect.not.arrayContaining([expect.stringMatching(/^POST/)]) as string[], error }];

@@ -68,7 +68,10 @@ function wikiTag(tag: string): string {
 }
 /** Returns the HTML, but fails if an end tag is missing: a section would hide all that follows. */
 export function withEnds(html: string): string {
-  if (html.split(/<(?:details|div)/).length <= html.split(/<\/(?:details|div)/).length) return html;
+  const open = { details: 0, div: 0 };
+  for (const [, end, name] of html.matchAll(/<(\/?)(details|div)/g))
+    open[name as 'div'] = Math.max(0, open[name as 'div'] + (end ? -1 : 1));
+  if (open.details + open.div === 0) return html;
   throw new Error('A <details>, <tabs> or <tab> has no end tag. Write it in a line of its own, and retry.');
 }
 
