@@ -138,8 +138,7 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
     if (UNSEEN.test(name) || box === 'tabbar') return skip(sourceOf(place ?? undefined));
     if (thingIn(element)) return addLine('paragraph', [element]);
     const around = { start, end: sourceOf(place?.endTag) || `</${name}>` };
-    if (name === 'pre') return addLine('code', childNodes, around);
-    if (name === 'summary') return addLine('summary', childNodes, around);
+    if (name === 'pre' || name === 'summary') return addLine(name === 'pre' ? 'code' : name, childNodes, around);
     if (/^h\d$/.test(name) && childNodes.every(isInLine)) return addLine('heading', childNodes, around, Number(name[1]));
 
     const isGrid = isTable || (name === 'table' && hasCells(element));

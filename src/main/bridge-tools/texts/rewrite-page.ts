@@ -36,10 +36,9 @@ function editLine(old: Block, now: Block, { blocks }: Editing): Block {
   const isSame = signsOf(old.words) === signsOf(written);
   const edited = isSame ? old.words : editWords(old.words, written);
   const words = layoutOf(edited) === layoutOf(old.words) ? edited : written;
-  const line = { ...old, type, number, signs, words, html: isSame ? old.html : htmlOfAll(words) };
-  if (old.type !== type) return { ...line, start: now.start, end: now.end };
-  if (type !== 'heading') return line;
-  return { ...line, start: old.start.replace(/<h\d/, `<h${number}`), end: old.end.replace(/<\/h\d/, `</h${number}`) };
+  const { start, end } = old.type === type ? old : now;
+  const tags = { start: start.replace(/<h\d/, `<h${number}`), end: end.replace(/<\/h\d/, `</h${number}`) };
+  return { ...old, ...tags, type, number, signs, words, html: isSame ? old.html : htmlOfAll(words) };
 }
 
 const tick = (tags: string, isTicked: boolean): string =>
@@ -49,6 +48,7 @@ const tick = (tags: string, isTicked: boolean): string =>
     .replace(/data-checked="\w+"/, `data-checked="${isTicked}"`)
     .replace(/data-list="(?:un)?checked"/, `data-list="${isTicked ? '' : 'un'}checked"`);
 const withTick = (block: Block, isTicked: boolean): Block => ({ ...block, start: tick(block.start, isTicked) });
+
 /** Agents do not see the boxes in cells, so a new row has those of the row beside it, but no ticks. */
 const withoutTicks = (block: Block): Block => ({
   ...block,
