@@ -87,12 +87,13 @@ function withSpanned(row: Block[], rows: readonly Block[]): Block[] {
 /** The cells that begin in a row. Each goes on as long as it has the same words in the rows below. */
 const beginningIn = (rows: readonly Block[], nth: number): Block[] =>
   rows[nth]!.blocks.flatMap(cell => {
-    const { span, signs } = cell;
-    const isIn = (row?: Block) => row?.blocks.some(other => other.span === span && other.signs === signs);
+    const { span, signs, start } = cell;
+    const isIn = (row?: Block) =>
+      row?.blocks.some(other => other.span === span && other.signs === signs && other.start === start);
     if (!span) return cell;
     if (isIn(rows[nth - 1])) return [];
     const count = [...rows.slice(nth), undefined].findIndex(row => !isIn(row));
-    return { ...cell, start: span.input.replace(ROWS, String(count)) };
+    return { ...cell, start: start.replace(ROWS, String(count)) };
   });
 
 /** Some editors store all lists as one element, in which each item has its kind. A list directly in a list belongs to the item above. */

@@ -14,6 +14,8 @@ const TABLE = '<table><tbody><tr><th>a</th><th>b</th></tr><tr><td>c</td><td styl
 const TABLE_TEXT = '| a | b |\n| --- | --- |\n| c | d |';
 const HEAD = '<tr><td>a</td><td>b</td></tr>';
 const HEAD_TEXT = '| a | b |\n| --- | --- |';
+const WIDE_HEAD = '<tr><td>a</td><td>b</td><td>c</td></tr>';
+const WIDE_HEAD_TEXT = '| a | b | c |\n| --- | --- | --- |';
 const MAP = '<img src="/files/7" alt="Map" width="9">';
 const DRAWING = '<div class="wkd-mermaid" data-src="a"></div>';
 
@@ -210,6 +212,18 @@ test.each<Case>([
     '| a | b |\n| --- | --- |\n| c |\n\nd',
     '| a | b |\n| --- | --- |\n| c | |\n\ne',
     '<table><tbody><tr><td>a</td><td>b</td></tr><tr><td colspan="2">c</td></tr></tbody></table><p>e</p>',
+  ],
+  [
+    `<table><tbody>${WIDE_HEAD}<tr><td>d</td><td colspan="2" rowspan="2">e</td></tr><tr><td>f</td></tr></tbody></table>`,
+    `${WIDE_HEAD_TEXT}\n| d | e |\n| f | e |`,
+    `${WIDE_HEAD_TEXT}\n| d | g | e |\n| f | e | |`,
+    `<table><tbody>${WIDE_HEAD}<tr><td>d</td><td>g</td><td colspan="1" rowspan="1">e</td></tr><tr><td>f</td><td colspan="2" rowspan="1">e</td></tr></tbody></table>`,
+  ],
+  [
+    `<table><tbody>${WIDE_HEAD}<tr><td>d</td><td colspan="2">e</td></tr></tbody></table>`,
+    `${WIDE_HEAD_TEXT}\n| d | e |`,
+    `${HEAD_TEXT}\n| d | e |`,
+    `<table><tbody>${HEAD}<tr><td>d</td><td colspan="1">e</td></tr></tbody></table>`,
   ],
   [
     '<p>a</p>',

@@ -84,6 +84,22 @@ function editTable(old: Block, now: Block, editing: Editing): Block {
   return { ...old, signs: now.signs, blocks: [first, ...editBlocks(now.type, rows, now.blocks.slice(1), inside)] };
 }
 
+/** The table keeps its width: each cell that a row has more than before takes a column from a wide one. */
+function editRow(old: Block, now: Block, editing: Editing): Block {
+  const count = old.blocks.length + editing.columns;
+  // All rows of Markdown have as many cells as the longest.
+  const end = Math.max(count, now.blocks.findLastIndex(({ html }) => html) + 1);
+  const cells = editBlocks(now.type, old.blocks, now.blocks.slice(0, end), editing);
+  let more = Math.max(0, cells.length - count);
+  const narrower = (columns: string) => {
+    const left = Math.max(1, Number(columns) - more);
+    more -= Number(columns) - left;
+    return String(left);
+  };
+  const blocks = cells.map(cell => ({ ...cell, start: cell.start.replace(/(?<= colspan="?)[1-9]\d*/, narrower) }));
+  return { ...old, signs: now.signs, blocks };
+}
+
 /** Gives an old block the new text. */
 function edit(old: Block, now: Block, editing: Editing): Block {
   // Agents do not see empty cells at the end of a row.
@@ -91,6 +107,7 @@ function edit(old: Block, now: Block, editing: Editing): Block {
   if (now.type === 'list') return editList(old, now, editing);
   if (now.type === 'listItem') return editItem(old, now, editing);
   if (now.type === 'table') return editTable(old, now, editing);
+  if (now.type === 'tableRow') return editRow(old, now, editing);
   if (/^(?:paragraph|heading|summary|code|tableCell)$/.test(old.type)) return editLine(old, now, editing);
   const title = / data-title="[^"]*"/.exec(now.start)?.[0] ?? '';
   const start = now.type === 'tab' ? old.start.replace(/ data-title=(?:"[^"]*"|'[^']*')|(?=>)/, () => title) : old.start;
@@ -100,7 +117,7 @@ function edit(old: Block, now: Block, editing: Editing): Block {
 /** A block without what belongs only to it or follows it, as a form for another one. */
 const formOf = (block: Block): Block => ({
   ...block,
-  start: block.start.replace(/ (?:id|value|colspan|rowspan)="[^"]*"/g, '').replace(/[\w-]+-checked(?=[ "])/, ''),
+  start: block.start.replace(/ (?:id|value)="[^"]*"/g, '').replace(/[\w-]+-checked(?=[ "])/, ''),
   end: /^(?:<\/[^>]*>)*/.exec(block.end)![0],
   words: block.words.slice(0, block.words.findLastIndex(({ text }) => text) + 1),
   blocks: block.type === 'listItem' ? block.blocks.slice(0, 1).map(formOf) : block.blocks.map(formOf),
@@ -149,18 +166,17 @@ function placesIn(old: readonly Block[], now: readonly Block[], origins: readonl
   };
 }
 
-function editBlocks(type: Block['type'], old: readonly Block[], all: readonly Block[], editing: Editing): Block[] {
-  let now = all;
-  // All rows of Markdown have as many cells as the longest.
-  if (type === 'tableRow') while (now.length > old.length + editing.columns && !now.at(-1)!.html) now = now.slice(0, -1);
+function editBlocks(type: Block['type'], old: readonly Block[], now: readonly Block[], editing: Editing): Block[] {
   const origins = originsOf(old, now);
   const placeOf = placesIn(old, now, origins);
   const result: Block[] = [];
   for (const [at, block] of now.entries()) {
     const origin = origins[at];
-    // A new item, row or cell is a copy of one beside it.
+    // A new item, row or cell is a copy of one beside it. A new cell spans no others.
     const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? old[0]) : undefined;
-    const form = origin?.block ?? (like && { ...formOf(like), span: null });
+    const copy = like && formOf(like);
+    const alone = copy && { ...copy, start: copy.start.replace(/ (?:col|row)span="[^"]*"/g, ''), span: null };
+    const form = origin?.block ?? alone;
     let made = form ? edit(form, block, editing) : fresh(block, editing);
     if (like && !origin) made = withoutTicks(made);
     const isNewRow = type === 'table' && !origin?.isHome;
