@@ -106,8 +106,7 @@ function listsOf(element: Tree.Element, blocks: readonly Block[]): Block[] {
     const number = kind === 'ordered' ? first : 0;
     const items = lists.at(-1)?.items ?? [];
     const above = isItem ? undefined : items.pop();
-    const own = { start: above?.start ?? '', end: above?.end ?? '' };
-    const inside = above?.blocks.map(line => (own.start ? { ...line, around: [own, ...line.around] } : line)) ?? [];
+    const inside = above?.blocks.map(line => ({ ...line, around: [above, ...line.around] })) ?? [];
     const item = isItem ? block : blockOf({ type: 'listItem', blocks: [...inside, block] });
     if (above || lists.at(-1)?.number === number) items.push(item);
     else lists.push({ number, items: [item] });
