@@ -3,11 +3,6 @@ import { diffArrays } from 'diff';
 import { tickOf, type Block } from './read-page.js';
 import { wordsOf } from './words.js';
 
-export interface Origin {
-  block: Block;
-  /** It still has its place among the others. */
-  isHome: boolean;
-}
 type Test = (old: Block, now: Block) => boolean;
 
 const isLine = ({ type }: Block) => type === 'paragraph' || type === 'heading';
@@ -42,8 +37,8 @@ const beginsAlike: Test = (old, now) =>
 /** With more changes than these, a comparison would take seconds. */
 const MOST_CHANGES = 500;
 
-/** The old block of each new one, or undefined if there is none. */
-export function originsOf(old: readonly Block[], now: readonly Block[]): (Origin | undefined)[] {
+/** The old block of each new one, or undefined if there is none. Those at home still have their places among the others. */
+export function originsOf(old: readonly Block[], now: readonly Block[]) {
   const origins: (Block | undefined)[] = now.map(() => undefined);
   const free = new Set(old);
   const pair = (at: number, block: Block | undefined) => {
@@ -52,26 +47,22 @@ export function originsOf(old: readonly Block[], now: readonly Block[]): (Origin
   // Cells do not change places only because they share a word, or have none.
   const isRow = now[0]?.type === 'tableCell' && old.length === now.length;
   if (isRow) for (const [at, block] of old.entries()) if (block.signs === now[at]!.signs) pair(at, block);
-  const equal = new Map<string, Block[]>();
-  for (const block of old) equal.set(block.signs, [...(equal.get(block.signs) ?? []), block]);
   const places = new Map(old.map((block, nth) => [block, nth]));
   /** Most likely, it is the one before that of the next block. */
   const likely = (at: number) => old[isRow ? at : (places.get(origins.slice(at).find(Boolean)!) ?? old.length) - 1];
-  for (const at of [...now.keys()].toReversed()) {
-    const [next, { signs }] = [likely(at), now[at]!];
-    pair(at, next?.signs === signs ? next : equal.get(signs)?.find(block => free.has(block) && !(isRow && block.span)));
-  }
+  const isEqual: Test = ({ signs, span }, { signs: written }) => signs === written && !(isRow && span);
 
-  for (const test of [beginsAlike, isAlike, isSameKind]) {
+  for (const test of [isEqual, beginsAlike, isAlike, isSameKind]) {
     const open = [...origins.keys()].filter(at => !origins[at]).toReversed();
-    const others = test !== isSameKind && !isRow && open.length * free.size <= MOST_CHANGES ** 2 ? [...free].toReversed() : [];
+    const canMove = test !== isSameKind && !isRow && open.length * free.size <= MOST_CHANGES ** 2;
+    const others = canMove || test === isEqual ? [...free].toReversed() : [];
     for (const at of open) {
-      const found = [likely(at), ...others].find(block => block && free.has(block) && test(block, now[at]!));
-      pair(at, found);
+      const fits = (block?: Block) => block && free.has(block) && test(block, now[at]!);
+      pair(at, [likely(at)].find(fits) ?? others.find(fits));
     }
   }
   const [left, paired] = [old.filter(block => !free.has(block)), origins.filter(block => block !== undefined)];
   const parts = diffArrays(left, paired, { maxEditLength: MOST_CHANGES }) ?? [];
-  const homes = new Set(parts.flatMap(({ added, removed, value }) => (added || removed ? [] : value)));
-  return origins.map(block => block && { block, isHome: homes.has(block) });
+  const atHome = new Set<Block | undefined>(parts.flatMap(({ added, removed, value }) => (added || removed ? [] : value)));
+  return { origins, atHome };
 }

@@ -4,7 +4,7 @@
 // Both texts are read as blocks (read-page.ts). Each new block gets the old one from which it comes, if there is one (pair-blocks.ts).
 // Equal ones stay as they are, others are edited inside, and a new item, row or cell is a copy of the one beside it, edited.
 import { editWords } from './edit-words.js';
-import { originsOf, type Origin } from './pair-blocks.js';
+import { originsOf } from './pair-blocks.js';
 import { htmlOf, readPage, tickOf, type Block } from './read-page.js';
 import { withThings } from './things.js';
 import { htmlOfAll, sharedBy, signsOf, type Word, type Wrapper } from './words.js';
@@ -84,20 +84,19 @@ function editTable(old: Block, now: Block, editing: Editing): Block {
   return { ...old, signs: now.signs, blocks: [first, ...editBlocks(now.type, rows, now.blocks.slice(1), inside)] };
 }
 
+/** In the start tag of a cell that is wider than one column. */
+const COLUMNS = /(?<= colspan="?)(?:[2-9]|1\d)\d*/;
 /** The table keeps its width: each cell that a row has more than before takes a column from a wide one. */
 function editRow(old: Block, now: Block, editing: Editing): Block {
   const count = old.blocks.length + editing.columns;
   // All rows of Markdown have as many cells as the longest.
   const end = Math.max(count, now.blocks.findLastIndex(({ html }) => html) + 1);
   const cells = editBlocks(now.type, old.blocks, now.blocks.slice(0, end), editing);
-  let more = Math.max(0, cells.length - count);
-  const narrower = (columns: string) => {
-    const left = Math.max(1, Number(columns) - more);
-    more -= Number(columns) - left;
-    return String(left);
-  };
-  const blocks = cells.map(cell => ({ ...cell, start: cell.start.replace(/(?<= colspan="?)[1-9]\d*/, narrower) }));
-  return { ...old, signs: now.signs, blocks };
+  for (let more = cells.length - count; more > 0; more--) {
+    const wide = cells.find(({ start }) => COLUMNS.test(start));
+    if (wide) wide.start = wide.start.replace(COLUMNS, columns => String(Number(columns) - 1));
+  }
+  return { ...old, signs: now.signs, blocks: cells };
 }
 
 /** Gives an old block the new text. */
@@ -140,47 +139,45 @@ function fresh(block: Block, editing: Editing): Block {
 }
 
 /** A block goes to its old place, to that of what it was split from or replaces, or else between its neighbours. */
-function placesIn(old: readonly Block[], now: readonly Block[], origins: readonly (Origin | undefined)[]) {
-  const homes = new Set(origins.flatMap(origin => (origin?.isHome ? origin.block.around : [])));
-  const kept = new Set(origins.map(origin => origin?.block));
+function placesIn(old: readonly Block[], now: readonly Block[], { origins, atHome }: ReturnType<typeof originsOf>) {
+  const kept = new Set(origins);
+  const used = new Set([...atHome].flatMap(block => block!.around));
   const sharedWith = (one: readonly Wrapper[], other: readonly Wrapper[]) => one.slice(0, sharedBy(one, other));
   const aroundAll = old.length > 1 ? sharedWith(old[0]!.around, old.at(-1)!.around) : [];
+  const body = [{ start: '<tbody>', end: '</tbody>' }];
 
   return (at: number): readonly Wrapper[] => {
     const origin = origins[at];
-    if (origin?.isHome) return origin.block.around;
-    const before = origins.findLastIndex((other, nth) => nth < at && other?.isHome);
-    const behind = origins.findIndex((other, nth) => nth > at && other?.isHome);
-    const [above, below] = [before, behind].map(nth => origins[nth]?.block);
+    if (origin && atHome.has(origin)) return origin.around;
+    const above = origins.findLast((other, nth) => nth < at && atHome.has(other));
+    const below = origins.find((other, nth) => nth > at && atHome.has(other));
+    if (now[at]!.type === 'tableRow') return (above ?? old[0])?.around ?? body;
     // A paragraph that is split in two, or becomes a list, stays where it was.
     const words = signsOf(now[at]!.words) || '\0'; // a list has none
-    const split = [before, behind].find(nth => origins[nth]?.block.signs.includes(words) && !now[nth]!.signs.includes(words));
+    const isSplit = (other?: Block) => other?.signs.includes(words) && !now[origins.indexOf(other)]!.signs.includes(words);
     const gone = old.slice(above && old.indexOf(above) + 1, below && old.indexOf(below)).find(other => !kept.has(other));
-    const source = origins[split ?? -1]?.block ?? gone;
+    const source = [above, below].find(isSplit) ?? gone;
     if (source && !origin) return source.around;
     const shared = sharedWith(above?.around ?? aroundAll, below?.around ?? aroundAll);
     // Only items and rows can stand directly in a list or a table.
     const end = shared.findLastIndex(({ start }) => !/^<(?:[ou]l|menu|dir|dl|table|tbody|tr)\b/.test(start)) + 1;
-    const own = origin?.block.around.filter(wrapper => !homes.has(wrapper)) ?? [];
+    const own = origin?.around.filter(wrapper => !used.has(wrapper)) ?? [];
     return [...shared.slice(0, end), ...own];
   };
 }
 
 function editBlocks(type: Block['type'], old: readonly Block[], now: readonly Block[], editing: Editing): Block[] {
-  const origins = originsOf(old, now);
-  const placeOf = placesIn(old, now, origins);
+  const pairs = originsOf(old, now);
+  const placeOf = placesIn(old, now, pairs);
   const result: Block[] = [];
   for (const [at, block] of now.entries()) {
-    const origin = origins[at];
+    const origin = pairs.origins[at];
     // A new item, row or cell is a copy of one beside it. A new cell spans no others.
     const like = /^(?:list|table|tableRow)$/.test(type) ? (result.at(-1) ?? old[0]) : undefined;
-    const copy = like && formOf(like);
-    const alone = copy && { ...copy, start: copy.start.replace(/ (?:col|row)span="[^"]*"/g, ''), span: null };
-    const form = origin?.block ?? alone;
+    const form = origin ?? (like && formOf(like));
     let made = form ? edit(form, block, editing) : fresh(block, editing);
-    if (like && !origin) made = withoutTicks(made);
-    const isNewRow = type === 'table' && !origin?.isHome;
-    result.push({ ...made, around: isNewRow ? (like?.around ?? [{ start: '<tbody>', end: '</tbody>' }]) : placeOf(at) });
+    if (like && !origin) made = { ...withoutTicks(made), start: made.start.replace(/ (?:col|row)span="[^"]*"/g, ''), span: null };
+    result.push({ ...made, around: placeOf(at) });
   }
   return result;
 }
