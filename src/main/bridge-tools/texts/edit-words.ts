@@ -30,25 +30,24 @@ export function editWords(all: readonly Word[], written: readonly Word[]): Word[
     { removed: true, added: false, count: rest.length },
     { removed: false, added: true, count: now.length },
   ];
-  const result: Word[][] = [];
-  let before: Word | undefined;
-  const put = (word: Word, old: readonly Word[], isNew: boolean) => (before = place(word, old, isNew, before));
+  const result: Word[] = [];
   let gone: Word[] = [];
   let last = old.at(-1);
   for (const { removed, added, count } of parts) {
     const words = rest.splice(0, added ? 0 : count);
     const next = now.splice(0, removed ? 0 : count);
-    if (removed) result.push(words.filter(({ text }) => !text));
+    if (removed) result.push(...words.filter(({ text }) => !text));
     else if (added) {
       // At an end of the line, a new word has only the form that all of it has.
       const neighbours = [last, rest.find(({ text }) => text) ?? old.find(isWord)].filter(word => word !== undefined);
-      if (rest.length === 0 && next[0]?.text === '\n') result.push(tail.splice(0));
-      result.push(next.map(word => put(word, gone.length > 0 ? gone : neighbours, true)));
+      if (rest.length === 0 && next[0]?.text === '\n') result.push(...tail.splice(0));
+      for (const word of next) result.push(place(word, gone.length > 0 ? gone : neighbours, true, result.at(-1)));
     } else {
-      result.push(words.map((word, at) => ({ ...put(next[at]!, [word], false), html: word.html })));
+      for (const [at, word] of words.entries())
+        result.push({ ...place(next[at]!, [word], false, result.at(-1)), html: word.html });
       last = words.at(-1) ?? last;
     }
     gone = removed ? words.filter(({ text }) => text) : [];
   }
-  return [...result.flat(), ...tail];
+  return [...result, ...tail];
 }
