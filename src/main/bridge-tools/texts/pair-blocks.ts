@@ -39,14 +39,10 @@ const MOST_CHANGES = 500;
 
 /** The old block of each new one, or undefined if there is none. Those at home still have their places among the others. */
 export function originsOf(old: readonly Block[], now: readonly Block[]) {
-  const origins: (Block | undefined)[] = now.map(() => undefined);
-  const free = new Set(old);
-  const pair = (at: number, block: Block | undefined) => {
-    if (!origins[at] && block && free.delete(block)) origins[at] = block;
-  };
   // Cells do not change places only because they share a word, or have none.
   const isRow = now[0]?.type === 'tableCell' && old.length === now.length;
-  if (isRow) for (const [at, block] of old.entries()) if (block.signs === now[at]!.signs) pair(at, block);
+  const origins = now.map(({ signs }, at) => (isRow && old[at]!.signs === signs ? old[at] : undefined));
+  const free = new Set(old.filter((block, at) => block !== origins[at]));
   const places = new Map(old.map((block, nth) => [block, nth]));
   /** Most likely, it is the one before that of the next block. */
   const likely = (at: number) => old[isRow ? at : (places.get(origins.slice(at).find(Boolean)!) ?? old.length) - 1];
@@ -58,11 +54,12 @@ export function originsOf(old: readonly Block[], now: readonly Block[]) {
     const others = canMove || test === isEqual ? [...free].toReversed() : [];
     for (const at of open) {
       const fits = (block?: Block) => block && free.has(block) && test(block, now[at]!);
-      pair(at, [likely(at)].find(fits) ?? others.find(fits));
+      origins[at] = [likely(at)].find(fits) ?? others.find(fits);
+      free.delete(origins[at]!);
     }
   }
   const [left, paired] = [old.filter(block => !free.has(block)), origins.filter(block => block !== undefined)];
   const parts = diffArrays(left, paired, { maxEditLength: MOST_CHANGES }) ?? [];
   const atHome = new Set<Block | undefined>(parts.flatMap(({ added, removed, value }) => (added || removed ? [] : value)));
-  return { origins, atHome };
+  return { origins, atHome, gone: free };
 }

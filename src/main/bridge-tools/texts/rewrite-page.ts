@@ -12,8 +12,6 @@ import { htmlOfAll, sharedBy, signsOf, type Word, type Wrapper } from './words.j
 interface Editing {
   /** The old blocks by what agents read of them, and the old lines by their words. */
   blocks: ReadonlyMap<string, Block>;
-  /** The old lists, tables and quotes by what agents read of each block in them. */
-  parents: ReadonlyMap<string, Block>;
   /** An old item with a tick box. */
   ticked?: Block | undefined;
   /** How many columns more a table has than before. */
@@ -124,13 +122,14 @@ const formOf = (block: Block): Block => ({
 
 /** A block that was not there, or not at this level. */
 function fresh(block: Block, editing: Editing): Block {
-  const { blocks, parents, ticked, toHtml } = editing;
+  const { blocks, ticked, toHtml } = editing;
   const { type, signs, words, around } = block;
   if (ticked && tickOf(block) !== undefined) return edit(formOf(ticked), block, editing);
   const same = blocks.get(signs);
   if (same?.start) return { ...same, around };
   if (/^(?:list|table|blockquote)$/.test(type)) {
-    const parent = block.blocks.map(inside => parents.get(inside.signs)).find(old => old?.type === type);
+    const parts = new Set(block.blocks.map(inside => inside.signs));
+    const parent = [...blocks.values()].find(old => old.type === type && old.blocks.some(inside => parts.has(inside.signs)));
     if (parent) return { ...edit({ ...formOf(parent), blocks: parent.blocks }, block, editing), around };
     if (toHtml && !(ticked && type === 'list')) return { ...block, start: toHtml(block), end: '', blocks: [] };
   }
@@ -139,8 +138,7 @@ function fresh(block: Block, editing: Editing): Block {
 }
 
 /** A block goes to its old place, to that of what it was split from or replaces, or else between its neighbours. */
-function placesIn(old: readonly Block[], now: readonly Block[], { origins, atHome }: ReturnType<typeof originsOf>) {
-  const kept = new Set(origins);
+function placesIn(old: readonly Block[], now: readonly Block[], { origins, atHome, gone }: ReturnType<typeof originsOf>) {
   const used = new Set([...atHome].flatMap(block => block!.around));
   const sharedWith = (one: readonly Wrapper[], other: readonly Wrapper[]) => one.slice(0, sharedBy(one, other));
   const aroundAll = old.length > 1 ? sharedWith(old[0]!.around, old.at(-1)!.around) : [];
@@ -155,8 +153,8 @@ function placesIn(old: readonly Block[], now: readonly Block[], { origins, atHom
     // A paragraph that is split in two, or becomes a list, stays where it was.
     const words = signsOf(now[at]!.words) || '\0'; // a list has none
     const isSplit = (other?: Block) => other?.signs.includes(words) && !now[origins.indexOf(other)]!.signs.includes(words);
-    const gone = old.slice(above && old.indexOf(above) + 1, below && old.indexOf(below)).find(other => !kept.has(other));
-    const source = [above, below].find(isSplit) ?? gone;
+    const between = old.slice(above && old.indexOf(above) + 1, below && old.indexOf(below));
+    const source = [above, below].find(isSplit) ?? between.find(other => gone.has(other));
     if (source && !origin) return source.around;
     const shared = sharedWith(above?.around ?? aroundAll, below?.around ?? aroundAll);
     // Only items and rows can stand directly in a list or a table.
@@ -186,25 +184,20 @@ function editBlocks(type: Block['type'], old: readonly Block[], now: readonly Bl
 export function rewritePage(stored: string, written: string, toHtml?: Editing['toHtml']): string {
   const page = readPage(stored);
   const blocks = new Map<string, Block>();
-  const parents = new Map<string, Block>();
-  let ticked: Block | undefined;
   const visit = (block: Block) => {
     // A paragraph can have several lines, which agents take apart.
     const lines = block.html.includes('<br') ? readPage(block.html.replace(/<br[^>]*>/g, '<hr>')).blocks : [];
     for (const line of lines) blocks.set(signsOf(line.words), line);
-    if (block.type === 'listItem' && tickOf(block) !== undefined) ticked ??= block;
     if (/^(?:paragraph|heading|summary)$/.test(block.type)) blocks.set(signsOf(block.words), block);
-    for (const inside of block.blocks) {
-      blocks.set(inside.signs, inside);
-      if (block.type !== 'root') parents.set(inside.signs, block);
-      visit(inside);
-    }
+    blocks.set(block.signs, block);
+    for (const inside of block.blocks) visit(inside);
   };
   visit(page);
   // Only pages that have tick boxes show new ones.
+  const ticked = [...blocks.values()].find(block => tickOf(block) !== undefined);
   const boxed = ticked ? written.replace(/<li>\[([ x])\] (?=\S)/gi, '<li><input data-checked="$1"> ') : written;
   const now = readPage(withThings(boxed, page));
   if (page.signs === now.signs) return stored;
   const form = toHtml && ((block: Block) => withThings(toHtml(block), page));
-  return htmlOf([edit(page, now, { blocks, parents, ticked, toHtml: form, columns: 0 })]);
+  return htmlOf([edit(page, now, { blocks, ticked, toHtml: form, columns: 0 })]);
 }
