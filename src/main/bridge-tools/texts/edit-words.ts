@@ -26,10 +26,8 @@ export function editWords(all: readonly Word[], written: readonly Word[]): Word[
   const end = all.findLastIndex(({ text }) => text) + 1;
   /** What stands behind the last word, such as an empty line. */
   const [rest, tail] = [all.slice(0, end), all.slice(end)];
-  const parts = diffArrays(rest, now, { maxEditLength: MOST_CHANGES, comparator: (a, b) => a.text === b.text }) ?? [
-    { removed: true, added: false, count: rest.length },
-    { removed: false, added: true, count: now.length },
-  ];
+  const changes = diffArrays(rest, now, { maxEditLength: MOST_CHANGES, comparator: (a, b) => a.text === b.text });
+  const parts = changes ?? [...diffArrays(rest, []), ...diffArrays([], now)];
   const result: Word[] = [];
   let gone: Word[] = [];
   let last = old.at(-1);
