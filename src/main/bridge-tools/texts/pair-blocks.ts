@@ -5,19 +5,18 @@ import { wordsOf } from './words.js';
 
 type Test = (old: Block, now: Block) => boolean;
 
-const isLine = ({ type }: Block) => type === 'paragraph' || type === 'heading';
-const hasBoxes = ({ blocks }: Block) => blocks.some(item => tickOf(item) !== undefined);
 const hasTypedWords = ({ words }: Block) => words.some(({ text, isMarkdown }) => text && !isMarkdown);
-/** A paragraph can become a heading, but not a list or a picture. If an agent leaves out all tick boxes of a list, it is a new one. */
-const isSameKind: Test = (old, now) => {
-  if (old.type === 'list' && now.type === 'list') return !hasBoxes(old) || hasBoxes(now);
-  if (isLine(old) && isLine(now)) return hasTypedWords(old) === hasTypedWords(now);
-  return old.type === now.type;
-};
+/** A paragraph can become a heading, but not a list or a picture. */
+const kindOf = (block: Block) => (/^(?:paragraph|heading)$/.test(block.type) && hasTypedWords(block) ? 'text' : block.type);
+const hasBoxes = ({ blocks }: Block) => blocks.some(item => tickOf(item) !== undefined);
+/** If an agent leaves out all tick boxes of a list, it is a new one. */
+const isSameKind: Test = (old, now) => kindOf(old) === kindOf(now) && (!hasBoxes(old) || hasBoxes(now));
 
 const vocabularies = new WeakMap<Block, Set<string>>();
 function vocabularyOf(block: Block): Set<string> {
-  const words = () => wordsOf(block.signs.replace(/\uE004\w+\uE004|\uE002[^\uE002]*\uE002/g, ' ').toLowerCase());
+  // Other lines can have moved into an item or a section, so only the first one counts.
+  const { signs } = /^(?:listItem|details)$/.test(block.type) ? block.blocks[0]! : block;
+  const words = () => wordsOf(signs.replace(/\uE004\w+\uE004|\uE002[^\uE002]*\uE002/g, ' ').toLowerCase());
   const known = vocabularies.get(block) ?? new Set(words().filter(word => /[\p{L}\p{N}]/u.test(word)));
   vocabularies.set(block, known);
   return known;
@@ -30,9 +29,6 @@ const isAlike: Test = (old, now) => {
   // Of a block of code, one line may be left.
   return same > 0 && (now.type === 'code' || same * 2 >= few.size);
 };
-/** Other lines can have moved into an item or a section, so the first one counts more. */
-const beginsAlike: Test = (old, now) =>
-  /^(?:listItem|details)$/.test(now.type) && old.type === now.type && isAlike(old.blocks[0]!, now.blocks[0]!);
 
 /** With more changes than these, a comparison would take seconds. */
 const MOST_CHANGES = 500;
@@ -48,7 +44,7 @@ export function originsOf(old: readonly Block[], now: readonly Block[]) {
   const likely = (at: number) => old[isRow ? at : (places.get(origins.slice(at).find(Boolean)!) ?? old.length) - 1];
   const isEqual: Test = ({ signs, span }, { signs: written }) => signs === written && !(isRow && span);
 
-  for (const test of [isEqual, beginsAlike, isAlike, isSameKind]) {
+  for (const test of [isEqual, isAlike, isSameKind]) {
     const open = [...origins.keys()].filter(at => !origins[at]).toReversed();
     const canMove = test !== isSameKind && !isRow && open.length * free.size <= MOST_CHANGES ** 2;
     const others = canMove || test === isEqual ? [...free].toReversed() : [];
