@@ -63,12 +63,9 @@ function wordsOfCell(blocks: readonly Block[], around: readonly Wrapper[] = []):
   const sign = (text: string): Word => ({ text, html: '', tags: around, marks: [], isMarkdown: true });
   return blocks.flatMap((block, at) => {
     const tags = [...around, ...block.around, block];
-    return [
-      ...(at > 0 ? [sign('\n')] : []),
-      ...(block.type === 'listItem' ? [sign('-'), sign(' ')] : []),
-      ...block.words.map(word => ({ ...word, tags: [...tags, ...word.tags] })),
-      ...wordsOfCell(block.blocks, tags),
-    ];
+    const signs = (at > 0 ? '\n' : '') + (block.type === 'listItem' ? '- ' : '');
+    const words = block.words.map(word => ({ ...word, tags: [...tags, ...word.tags] }));
+    return [...Array.from(signs, sign), ...words, ...wordsOfCell(block.blocks, tags)];
   });
 }
 
@@ -116,9 +113,9 @@ function listsOf(element: Tree.Element, blocks: readonly Block[]): Block[] {
 
 function read(source: string, parent: Tree.ParentNode, inside: { start: string }, isTable = false): Block[] {
   const blocks: Block[] = [];
-  let last: { end: string } | undefined;
-  const add = (block: Block) => void (last = blocks[blocks.push(block) - 1]!);
+  const add = (block: Block) => void blocks.push(block);
   const skip = (html: string) => {
+    const last = blocks.at(-1)?.around[0] ?? blocks.at(-1);
     if (last) last.end += html;
     else inside.start += html;
   };
@@ -164,7 +161,6 @@ function read(source: string, parent: Tree.ParentNode, inside: { start: string }
     if (content.length === 1 && only!.around.length === 0 && !/^(?:div|section|thead|tbody|tfoot|t[rdh])$/.test(name))
       return add({ ...only!, start: around.start + only!.start, end: only!.end + around.end });
     blocks.push(...content.map(block => ({ ...block, around: [around, ...block.around] })));
-    last = around;
   }
 
   let line: Tree.ChildNode[] = [];
