@@ -6,12 +6,12 @@ import type { Tag, Word } from './words.js';
 const MOST_CHANGES = 2000;
 
 const isWord = ({ text }: Word) => /[\p{L}\p{N}]/u.test(text);
-const isSeen = ({ marks }: Word, { mark = '' }: Tag) => marks.includes(mark) || mark.startsWith('address');
 
 /** Puts the marks of a word inside the elements that agents do not see around some old words: itself, or those in its place. */
 function place(word: Word, old: readonly Word[], isNew: boolean, before?: Word): Word {
   const shared = old[0]?.tags.filter(tag => old.every(({ tags }) => tags.some(({ start }) => start === tag.start))) ?? [];
-  const isKept = (tag: Tag) => word.tags.some(({ mark }) => mark && mark === tag.mark) || !old.some(other => isSeen(other, tag));
+  const isSeen = ({ mark = '' }: Tag) => mark.startsWith('address') || old.some(({ marks }) => marks.includes(mark));
+  const isKept = (tag: Tag) => word.tags.some(({ mark }) => mark && mark === tag.mark) || !isSeen(tag);
   const left = shared.filter(isKept);
   const isMissing = (tag: Tag) => !left.some(({ mark, start }) => (mark ? mark === tag.mark : start === tag.start));
   const more = word.tags.filter(tag => isMissing(tag) && (isNew || word.marks.includes(tag.mark ?? '')));

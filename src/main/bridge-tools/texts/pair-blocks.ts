@@ -42,6 +42,7 @@ export function originsOf(old: readonly Block[], now: readonly Block[]) {
   const places = new Map(old.map((block, nth) => [block, nth]));
   /** Most likely, it is the one before that of the next block. */
   const likely = (at: number) => old[isRow ? at : (places.get(origins.slice(at).find(Boolean)!) ?? old.length) - 1];
+  /** A cell that spans rows stays in its column. */
   const isEqual: Test = ({ signs, span }, { signs: written }) => signs === written && !(isRow && span);
 
   for (const test of [isEqual, isAlike, isSameKind]) {

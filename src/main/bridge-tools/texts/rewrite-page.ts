@@ -78,7 +78,7 @@ const widthOf = (table: Block) => Math.max(...table.blocks.map(row => row.blocks
 function editTable(old: Block, now: Block, editing: Editing): Block {
   const inside = { ...editing, columns: widthOf(now) - widthOf(old) };
   const [head, ...rows] = old.blocks as [Block, ...Block[]];
-  const first = { ...edit(head, now.blocks[0]!, inside), around: head.around };
+  const first = edit(head, now.blocks[0]!, inside);
   return { ...old, signs: now.signs, blocks: [first, ...editBlocks(now.type, rows, now.blocks.slice(1), inside)] };
 }
 
