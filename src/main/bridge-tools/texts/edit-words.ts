@@ -11,8 +11,7 @@ const isWord = ({ text }: Word) => /[\p{L}\p{N}]/u.test(text);
 function place(word: Word, old: readonly Word[], isNew: boolean, before?: Word): Word {
   const shared = old[0]?.tags.filter(tag => old.every(({ tags }) => tags.some(({ start }) => start === tag.start))) ?? [];
   const isSeen = ({ mark = '' }: Tag) => mark.startsWith('address') || old.some(({ marks }) => marks.includes(mark));
-  const isKept = (tag: Tag) => word.tags.some(({ mark }) => mark && mark === tag.mark) || !isSeen(tag);
-  const left = shared.filter(isKept);
+  const left = shared.filter(tag => !isSeen(tag) || word.tags.some(({ mark }) => mark && mark === tag.mark));
   const isMissing = (tag: Tag) => !left.some(({ mark, start }) => (mark ? mark === tag.mark : start === tag.start));
   const more = word.tags.filter(tag => isMissing(tag) && (isNew || word.marks.includes(tag.mark ?? '')));
   // What is added to code or a link belongs to it.
