@@ -14,21 +14,21 @@ const isSameKind: Test = (old, now) => kindOf(old) === kindOf(now) && (!hasBoxes
 
 const vocabularies = new WeakMap<Block, Set<string>>();
 function vocabularyOf(block: Block): Set<string> {
-  // Other lines can have moved into an item or a section, so only the first one counts.
-  const { signs } = /^(?:listItem|details)$/.test(block.type) ? block.blocks[0]! : block;
-  const words = () => wordsOf(signs.replace(/\uE004\w+\uE004|\uE002[^\uE002]*\uE002/g, ' ').toLowerCase());
+  const words = () => wordsOf(block.signs.replace(/\uE004\w+\uE004|\uE002[^\uE002]*\uE002/g, ' ').toLowerCase());
   const known = vocabularies.get(block) ?? new Set(words().filter(word => /[\p{L}\p{N}]/u.test(word)));
   vocabularies.set(block, known);
   return known;
 }
 /** Half of the words are the same. */
 const isAlike: Test = (old, now) => {
-  if (!isSameKind(old, now)) return false;
   const [few, many] = [vocabularyOf(old), vocabularyOf(now)].toSorted((a, b) => a.size - b.size) as [Set<string>, Set<string>];
   const same = [...few].filter(word => many.has(word)).length;
   // Of a block of code, one line may be left.
-  return same > 0 && (now.type === 'code' || same * 2 >= few.size);
+  return same > 0 && isSameKind(old, now) && (now.type === 'code' || same * 2 >= few.size);
 };
+/** Other lines can have moved into an item or a section, so the first one counts more. */
+const beginsAlike: Test = (old, now) =>
+  /^(?:listItem|details)$/.test(now.type) && old.type === now.type && isAlike(old.blocks[0]!, now.blocks[0]!);
 
 /** With more changes than these, a comparison would take seconds. */
 const MOST_CHANGES = 500;
@@ -45,7 +45,7 @@ export function originsOf(old: readonly Block[], now: readonly Block[]) {
   /** A cell that spans rows stays in its column. */
   const isEqual: Test = ({ signs, span }, { signs: written }) => signs === written && !(isRow && span);
 
-  for (const test of [isEqual, isAlike, isSameKind]) {
+  for (const test of [isEqual, beginsAlike, isAlike, isSameKind]) {
     const open = [...origins.keys()].filter(at => !origins[at]).toReversed();
     const canMove = test !== isSameKind && !isRow && open.length * free.size <= MOST_CHANGES ** 2;
     const others = canMove || test === isEqual ? [...free].toReversed() : [];

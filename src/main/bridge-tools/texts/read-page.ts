@@ -101,11 +101,10 @@ function listsOf(element: Tree.Element, blocks: readonly Block[]): Block[] {
     const isItem = block.type === 'listItem';
     const kind = / data-list="(\w+)"/.exec(block.start)?.[1] ?? (element.tagName === 'ol' ? 'ordered' : 'bullet');
     const number = kind === 'ordered' ? first : 0;
-    const items = lists.at(-1)?.items ?? [];
-    const above = isItem ? undefined : items.pop();
+    const above = isItem ? undefined : lists.at(-1)?.items.pop();
     const inside = above?.blocks.map(line => ({ ...line, around: [above, ...line.around] })) ?? [];
     const item = isItem ? block : blockOf({ type: 'listItem', blocks: [...inside, block] });
-    if (above || lists.at(-1)?.number === number) items.push(item);
+    if (above || lists.at(-1)?.number === number) lists.at(-1)!.items.push(item);
     else lists.push({ number, items: [item] });
   }
   return lists.map(({ number, items }) => blockOf({ type: 'list', number, blocks: items }));

@@ -142,14 +142,13 @@ function placesIn(old: readonly Block[], now: readonly Block[], { origins, atHom
   const used = new Set([...atHome].flatMap(block => block!.around));
   const sharedWith = (one: readonly Wrapper[], other: readonly Wrapper[]) => one.slice(0, sharedBy(one, other));
   const aroundAll = old.length > 1 ? sharedWith(old[0]!.around, old.at(-1)!.around) : [];
-  const body = [{ start: '<tbody>', end: '</tbody>' }];
 
   return (at: number): readonly Wrapper[] => {
     const origin = origins[at];
     if (origin && atHome.has(origin)) return origin.around;
     const above = origins.findLast((other, nth) => nth < at && atHome.has(other));
     const below = origins.find((other, nth) => nth > at && atHome.has(other));
-    if (now[at]!.type === 'tableRow') return (above ?? old[0])?.around ?? body;
+    if (now[at]!.type === 'tableRow') return (above ?? old[0] ?? now[at]!).around;
     // A paragraph that is split in two, or becomes a list, stays where it was.
     const words = signsOf(now[at]!.words) || '\0'; // a list has none
     const isSplit = (other?: Block) => other?.signs.includes(words) && !now[origins.indexOf(other)]!.signs.includes(words);
