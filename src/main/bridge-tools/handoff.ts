@@ -111,7 +111,7 @@ function sectionHtml({ state, summary, next_step, open_questions, branch, pull_r
     ]),
     titled('What was done', markdownToHtml(summary)),
     open_questions && titled('Open questions', markdownToHtml(open_questions)),
-    next_step && titled('Next step', `<p>${inline(escapeHtml(next_step))}</p>`),
+    next_step && titled('Next step', `<p>${inline(next_step)}</p>`),
     '<hr>',
   ];
   return blocks.filter(Boolean).join('\n');

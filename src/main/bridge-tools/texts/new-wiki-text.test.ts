@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { escapeHtml } from '../../../contract/escape-html.js';
 import { inline, markdownToHtml } from './new-wiki-text.js';
 
 test.each([
@@ -10,7 +9,7 @@ test.each([
   ['[a](https://b.test/?c="d"&e)', '<a href="https://b.test/?c=&quot;d&quot;&amp;e">a</a>'],
   ['[x] [[a](https://b.test)) [c](https://d.test', '[x] <a href="https://b.test">[a</a>) [c](https://d.test'],
   ['[a](javascript:alert(1)) [](https://b.test) 2 * 3 * 4', '[a](javascript:alert(1)) [](https://b.test) 2 * 3 * 4'],
-])('the line %j', (line, html) => expect(inline(escapeHtml(line))).toBe(html));
+])('the line %j', (line, html) => expect(inline(line)).toBe(html));
 
 test.each([
   ['## Title\n\n- a\n  * **b**', '<h2>Title</h2>\n<ul>\n<li>a</li>\n<li><strong>b</strong></li>\n</ul>'],

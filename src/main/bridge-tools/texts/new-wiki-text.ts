@@ -16,12 +16,12 @@ export const plainLine = (line: string): string => withNames(withoutPictures(lin
 /** The limits only keep a long run of "[" from taking hours. */
 const LINK = /\[((?:[^\]]){1,300})\]\((https?:\/\/[^\s)<]{1,2000}|(?:mailto|tel):[^\s)<]{1,200}|#qv-(?:wiki|task)-\d+)\)/g;
 
-/** Converts inline Markdown in an escaped text. Code and the addresses of links do not change. */
-export function inline(escaped: string): string {
+/** Converts the Markdown of a line. Code and the addresses of links do not change. */
+export function inline(line: string): string {
   // Escaped text contains no "<", so "<0>" can safely replace what must not change.
   const aside: string[] = [];
   const keep = (html: string) => `<${aside.push(html) - 1}>`;
-  const withoutCode = escaped.replace(/`([^`]+)`/g, (_, code: string) => keep(`<code>${code}</code>`));
+  const withoutCode = escapeHtml(line.trimEnd()).replace(/`([^`]+)`/g, (_, code: string) => keep(`<code>${code}</code>`));
   return withNames(withoutPictures(withoutCode))
     .replace(ESCAPE, (_, sign: string) => keep(sign))
     .replace(LINK, (_, label: string, address: string) => `${keep(linkTo(address))}${label}</a>`)
@@ -31,6 +31,5 @@ export function inline(escaped: string): string {
     .replace(/<(\d+)>/g, (_, at: string) => aside[Number(at)]!);
 }
 
-const wikiLine = (line: string) => inline(escapeHtml(line.trimEnd()));
-export const inlineLines = (text: string) => text.split('\n').map(wikiLine).join('<br>');
+export const inlineLines = (text: string) => text.split('\n').map(inline).join('<br>');
 export const markdownToHtml = (markdown = '', toInline = inlineLines): string => withEnds(blocksHtml(markdown, toInline, true));
