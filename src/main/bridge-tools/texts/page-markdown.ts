@@ -11,15 +11,13 @@ const tables = gfmTableToMarkdown({ tablePipeAlign: false });
 const options: Options = {
   bullet: '-',
   rule: '-',
-  fences: true,
-  listItemIndent: 'one',
   extensions: [tables],
   handlers: { table: (...given) => tables.handlers!.table!(...given).replace(/\n.*/, rule => rule.replaceAll('-', '---')) },
 };
 
 const TAGS: Record<string, string> = { '**': '<strong>', '*': '<em>', '~~': '<del>' };
 /** Writes the marks of a line as signs or, if these would be read otherwise, as tags. */
-function writeLine(words: readonly Word[], asTags: boolean): string {
+function writeLine(words: readonly Word[], asTags = false): string {
   const hasTick = words.some(({ text, marks }) => text.includes('`') && marks.includes('`'));
   const line = inMarks(words, mark => {
     if (mark === '`' && hasTick) return { start: '`` ', end: ' ``' };
@@ -55,19 +53,19 @@ function lineMarkdown(line: Block, before = ''): string {
   const words = line.words.filter(({ text }) => text);
   const isCell = line.type === 'tableCell';
   const inBlock = (written: string) => {
-    const inLine = isCell ? written.replaceAll('|', '\\|') : written;
-    return isCell || /heading|summary/.test(line.type) ? inLine.replaceAll('\n', '<br>') : inLine;
+    const inLine = line.type === 'paragraph' ? written : written.replaceAll('\n', '<br>');
+    return isCell ? inLine.replaceAll('|', '\\|') : inLine;
   };
   const isRight = (written: string) => {
     const text = before + written.replaceAll('\n', `\n${' '.repeat(before.length)}`);
     return readPage(withThings(blocksHtml(isCell ? `| ${text} |\n| --- |` : text, lineHtml), line)).signs.includes(line.signs);
   };
-  const escaped = (marks: RegExp, asTags: boolean) =>
+  const escaped = (marks: RegExp, asTags = false) =>
     inBlock(writeLine(withEscapes(words, marks), asTags).replace(BOUNDS, '$&\\'));
-  const plain = inBlock(writeLine(words, false));
+  const plain = inBlock(writeLine(words));
   const isSure = !MAY_BE_MARK.test(words.map(({ text }) => text).join('')) && !MAY_BE_NONE.test(plain);
   if (isSure || isRight(plain)) return plain;
-  return [escaped(LIKELY, false), escaped(ANY, false)].find(isRight) ?? escaped(ANY, true);
+  return [escaped(LIKELY), escaped(ANY)].find(isRight) ?? escaped(ANY, true);
 }
 
 const raw = (value: string) => ({ type: 'html' as const, value });
