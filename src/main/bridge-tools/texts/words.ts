@@ -37,12 +37,10 @@ export const wordsOf = (text: string): string[] => text.match(WORD) ?? [];
 const escapeText = (text: string) => escapeHtml(text).replaceAll('&quot;', '"').replaceAll('\u00a0', '&nbsp;');
 
 /** An address as it can stand in Markdown. */
-const plainAddress = (address: string): string =>
-  address
-    .trim()
-    .replace(/[^!-~]+|[()<>[\]\\^`{|}"]|%(?![\da-f]{2})/gi, signs =>
-      encodeURIComponent(signs).replace('(', '%28').replace(')', '%29'),
-    );
+function plainAddress(address: string): string {
+  const encode = (signs: string) => encodeURIComponent(signs).replace('(', '%28').replace(')', '%29');
+  return address.trim().replace(/[^!-~]+|[()<>[\]\\^`{|}"]|%(?![\da-f]{2})/gi, encode);
+}
 
 export const startTagOf = ({ tagName, attrs }: Tree.Element): string =>
   `<${tagName}${attrs.map(({ name, value }) => ` ${name}="${escapeHtml(value)}"`).join('')}>`;
@@ -69,8 +67,7 @@ const PICTURE = /^(?:img|iframe|video|audio|object|embed|oembed|svg|canvas)$/;
 const SHORT_ADDRESS = /^(?!data:).{1,200}$/;
 
 /** What agents read of a picture, a drawing, a video or a mention; undefined for all other elements. */
-export function thingIn(element: Tree.Element): { text: string; address: string } | undefined {
-  const { tagName: name } = element;
+export function thingIn(element: Tree.Element): string | undefined {
   const start = startTagOf(element);
   const words = textOf(element).trim();
   const valueOf = (...names: string[]) => element.attrs.find(({ name, value }) => names.includes(name) && value)?.value;
@@ -78,12 +75,12 @@ export function thingIn(element: Tree.Element): { text: string; address: string 
   const hash = () => createHash('sha1').update(serializeOuter(element)).digest('hex').slice(0, 6);
   if (/mention/i.test(start) && words) {
     const id = / data-(?:[\w-]+-)?(?:id|user)="(\d+)"/.exec(start)?.[1] ?? hash();
-    return { address: `#qv-person-${id}`, text: `[${labelOf(words)}](#qv-person-${id})` };
+    return `[${labelOf(words)}](#qv-person-${id})`;
   }
-  if (!PICTURE.test(name) && (words || !/ class="[^"]*\bwkd-(?!tab)/.test(start))) return undefined;
+  if (!PICTURE.test(element.tagName) && (words || !/ class="[^"]*\bwkd-(?!tab)/.test(start))) return undefined;
   const source = plainAddress(valueOf('src', 'url', 'data') ?? '');
-  const address = SHORT_ADDRESS.test(source) ? source : `#qv-${name}-${hash()}`;
-  return { address, text: `![${labelOf(valueOf('alt', 'title') ?? '')}](${address})` };
+  const address = SHORT_ADDRESS.test(source) ? source : `#qv-${element.tagName}-${hash()}`;
+  return `![${labelOf(valueOf('alt', 'title') ?? '')}](${address})`;
 }
 
 /** A blank or a line break that a browser shows. */
@@ -106,7 +103,7 @@ function collect(nodes: readonly Tree.ChildNode[], tags: readonly Tag[], isCode:
     const own = { ...around, html: serializeOuter(node), isMarkdown: true };
     // Code cannot have several lines.
     if (node.tagName === 'br') return { ...own, text: '\n', marks: marks.filter(mark => mark !== '`') };
-    if (thing || node.childNodes.length === 0) return { ...own, text: thing?.text ?? '' };
+    if (thing || node.childNodes.length === 0) return { ...own, text: thing ?? '' };
     const start = startTagOf(node);
     return collect(node.childNodes, [...tags, { start, end: `</${node.tagName}>`, mark: markOf(node, start) }], isCode);
   });
@@ -162,8 +159,7 @@ export function inMarks(words: readonly Word[], sign: (mark: string) => Wrapper)
   return htmlOfAll(seen.map(({ text, marks }) => ({ html: text, tags: marks.map(mark => tags.get(mark)!) })));
 }
 /** What agents read of a line, without the escapes that Markdown may need. Two lines are equal if this is. */
-export const signsOf = (words: readonly Word[]): string =>
-  inMarks(
-    words.map(word => ({ ...word, marks: word.marks.toSorted() })),
-    mark => ({ start: `\uE002${mark}\uE002`, end: '\uE003' }),
-  );
+export function signsOf(words: readonly Word[]): string {
+  const sorted = words.map(word => ({ ...word, marks: word.marks.toSorted() }));
+  return inMarks(sorted, mark => ({ start: `\uE002${mark}\uE002`, end: '\uE003' }));
+}
