@@ -34,8 +34,6 @@ const WORD = new RegExp(
 );
 export const wordsOf = (text: string): string[] => text.match(WORD) ?? [];
 
-const escapeText = (text: string) => escapeHtml(text).replaceAll('&quot;', '"').replaceAll('\u00a0', '&nbsp;');
-
 /** An address as it can stand in Markdown. */
 function plainAddress(address: string): string {
   const encode = (signs: string) => encodeURIComponent(signs).replace('(', '%28').replace(')', '%29');
@@ -95,7 +93,8 @@ function collect(nodes: readonly Tree.ChildNode[], tags: readonly Tag[], isCode:
       return wordsOf(node.value).map(text => ({
         ...around,
         text: isCode ? text : text.replace(/^\s+$/, ' '),
-        html: escapeText(text),
+        // Without its parent, such as <noscript>, a text is always escaped.
+        html: serializeOuter({ ...node, value: text, parentNode: null }),
         isMarkdown: !isCode && !code && /^https?:/.test(text),
       }));
     if (!isElementNode(node)) return { ...around, text: '', html: serializeOuter(node) };
