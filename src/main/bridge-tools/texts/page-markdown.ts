@@ -11,7 +11,6 @@ const tables = gfmTableToMarkdown({ tablePipeAlign: false });
 const options: Options = {
   bullet: '-',
   rule: '-',
-  extensions: [tables],
   handlers: { table: (...given) => tables.handlers!.table!(...given).replace(/\n.*/, rule => rule.replaceAll('-', '---')) },
 };
 
