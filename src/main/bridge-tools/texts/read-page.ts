@@ -102,7 +102,9 @@ function listsOf(element: Tree.Element, blocks: readonly Block[]): Block[] {
     const kind = / data-list="(\w+)"/.exec(block.start)?.[1] ?? (element.tagName === 'ol' ? 'ordered' : 'bullet');
     const number = kind === 'ordered' ? first : 0;
     const above = isItem ? undefined : lists.at(-1)?.items.pop();
-    const inside = above?.blocks.map(line => ({ ...line, around: [above, ...line.around] })) ?? [];
+    // An item that was made here has no element of its own.
+    const own = above?.start ? [above] : [];
+    const inside = above?.blocks.map(line => ({ ...line, around: [...own, ...line.around] })) ?? [];
     const item = isItem ? block : blockOf({ type: 'listItem', blocks: [...inside, block] });
     if (above || lists.at(-1)?.number === number) lists.at(-1)!.items.push(item);
     else lists.push({ number, items: [item] });

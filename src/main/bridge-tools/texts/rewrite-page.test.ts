@@ -208,6 +208,12 @@ test.each<Case>([
     '<table><tbody><tr><th>a c</th><td>b</td><td><ul><li>d</li><li>f</li></ul></td></tr></tbody></table>',
   ],
   [
+    '<ol><li>a</li><div><p>b</p><p>c</p></div></ol>',
+    '1. a\n\n   b\n\n   c',
+    '1. a\n\n   b\n\n   c d',
+    '<ol><li>a</li><div><p>b</p><p>c d</p></div></ol>',
+  ],
+  [
     '<table><tbody><tr><td>a</td><td>b</td></tr><tr><td colspan="2">c</td></tr></tbody></table><p>d</p>',
     '| a | b |\n| --- | --- |\n| c |\n\nd',
     '| a | b |\n| --- | --- |\n| c | |\n\ne',
