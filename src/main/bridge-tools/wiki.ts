@@ -178,7 +178,9 @@ export const wikiTools = ({ wikiPageLimit }: WikiToolOptions): ToolDefinition[] 
       input: {
         page_id: pageId,
         title: title.optional(),
-        content: markdown.optional().describe(`New page text in Markdown, replacing the old (never empty). ${MARKS}`),
+        content: markdown
+          .optional()
+          .describe(`New page text in Markdown, replacing the old (never empty). ${MARKS}, except those of the old text`),
         append: markdown.optional().describe(`Markdown to add at the end of the page. ${MARKS}`),
         base_modified: text(0, 64)
           .optional()
