@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react';
 import { Trash2, X } from 'lucide-react';
 import { counted } from '#contract/counted.js';
 import type { BacklogPage, BacklogTask } from '../../api/backlog.js';
@@ -49,12 +49,12 @@ export function BulkActionBar({ source, tasks, statuses, members, sprints, actio
   const [asked, setAsked] = useState<readonly number[]>([]);
   const bar = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    const [element, rows] = [bar.current!, list];
-    if (rows.current) liftAbove(element, rows.current);
-    return () => {
-      const focused = document.activeElement;
-      if (focused === document.body || element.contains(focused)) rows.current?.focus({ preventScroll: true });
-    };
+    if (list.current) liftAbove(bar.current!, list.current);
+  }, [list]);
+  useEffect(() => {
+    const rows = list;
+    // While React removes the bar, it returns the focus to where it was, so this has to come later.
+    return () => focusIfLost(rows.current, { preventScroll: true });
   }, [list]);
   const all = tasks.map(task => task.id);
   const count = tasks.length;
