@@ -75,7 +75,7 @@ const columnOf = (cell: Block, cells: readonly Block[]) =>
 /** People see a cell that spans rows in each of them. So it is a block in each, and agents read it there. */
 function withSpanned(row: Block[], rows: readonly Block[]): Block[] {
   const above = rows.at(-1)?.blocks ?? [];
-  const isInMore = (cell: Block) => cell.span && rows.filter(({ blocks }) => blocks.includes(cell)).length < Number(cell.span[0]);
+  const isInMore = (cell: Block) => cell.span && !rows.at(-Number(cell.span[0]))?.blocks.includes(cell);
   return above.filter(isInMore).reduce((cells, cell) => {
     const before = cells.filter(other => columnOf(other, cells) < columnOf(cell, above));
     return cells.toSpliced(before.length, 0, cell);
